@@ -1,0 +1,98 @@
+#include "core/database.h"
+
+#include <QFileInfo>
+#include <QSqlError>
+#include <QSqlQuery>
+#include <QSqlRecord>
+#include <atomic>
+
+namespace {
+
+// A null QString would be stored as NULL, which readers of stored files do not expect.
+QVariant bindable(const QVariant &value) {
+    return value.type() == QVariant::String && value.isNull() ? QVariant(QString("")) : value;
+}
+
+}  // namespace
+
+Database::Database(const QString &file, Mode mode) : file(file) {
+    if (mode != Create && !QFileInfo(file).isFile()) fail("there is no such file");  // SQLite would make an empty one
+    static std::atomic<int> count = 0;
+    connection = "kavetta" + QString::number(++count);
+    db = QSqlDatabase::addDatabase("QSQLITE", connection);
+    db.setDatabaseName(file);
+    db.setConnectOptions(mode == ReadOnly ? "QSQLITE_BUSY_TIMEOUT=5000;QSQLITE_OPEN_READONLY"
+                                          : "QSQLITE_BUSY_TIMEOUT=5000");
+    if (!db.open()) {
+        const QString reason = db.lastError().databaseText();
+        db = QSqlDatabase();
+        QSqlDatabase::removeDatabase(connection);
+        fail(reason);
+    }
+}
+
+Database::~Database() {
+    db.close();
+    db = QSqlDatabase();
+    QSqlDatabase::removeDatabase(connection);
+}
+
+QSqlQuery Database::execute(const QString &sql, const Values &values) {
+    QSqlQuery query(db);
+    query.setForwardOnly(true);
+    if (!query.prepare(sql)) fail(query.lastError().databaseText());
+    for (const auto &[name, value] : values) query.bindValue(QString(":") + name, bindable(value));
+    if (!query.exec()) fail(query.lastError().databaseText());
+    return query;
+}
+
+int Database::run(const QString &sql, const Values &values) { return execute(sql, values).numRowsAffected(); }
+
+void Database::insert(const QString &table, const QVariantList &columns) {
+    QStringList marks;
+    for (int i = 0; i < columns.size(); ++i) marks << "?";
+    QSqlQuery query(db);
+    if (!query.prepare("insert into " + table + " values(" + marks.join(",") + ")"))
+        fail(query.lastError().databaseText());
+    for (const QVariant &value : columns) query.addBindValue(bindable(value));
+    if (!query.exec()) fail(query.lastError().databaseText());
+}
+
+void Database::each(const QString &sql, const Values &values, const std::function<void(const QSqlQuery &)> &use) {
+    QSqlQuery query = execute(sql, values);
+    while (query.next()) use(query);
+    if (query.lastError().isValid()) fail(query.lastError().databaseText());
+}
+
+QVector<Row> Database::rows(const QString &sql, const Values &values) {
+    QVector<Row> all;
+    each(sql, values, [&](const QSqlQuery &query) {
+        const int columns = query.record().count();
+        Row row;
+        for (int i = 0; i < columns; ++i) row << query.value(i);
+        all << row;
+    });
+    return all;
+}
+
+Row Database::row(const QString &sql, const Values &values) {
+    const QVector<Row> all = rows(sql, values);
+    return all.isEmpty() ? Row() : all.first();
+}
+
+QVariant Database::value(const QString &sql, const Values &values) { return row(sql, values).value(0); }
+
+bool Database::hasTable(const QString &table) {
+    return !row("select 1 from sqlite_master where type = 'table' and name = :name collate nocase", {{"name", table}})
+                .isEmpty();
+}
+
+void Database::rollback() noexcept { QSqlQuery(db).exec("rollback"); }
+
+void Database::fail(const QString &reason) const {
+    QString sentence = reason;
+    if (reason.contains("not a database")) sentence = "it is not a database";
+    if (reason.contains("locked")) sentence = "another program is writing to it";
+    if (reason.contains("full")) sentence = "the disk is full";
+    throw Failure(QString("The database %1 could not be used: %2.").arg(file, sentence));
+}
