@@ -35,9 +35,9 @@ QVector<QStringList> table(const QString &name) {
 // Calls use(number, form, offset) for each number that stands as an argument of a call that shows a text.
 template <class Use>
 void eachNumber(const QString &source, Use use) {
-    static const QHash<QString, QString> formOfCall{
-        {"GetMsgText", "plain"}, {"GetGUIText", "plain"}, {"GetMsgHTML", "html"}, {"GetGUIHTML", "html"},
-        {"message", "html"},     {"ask", "html"},         {"prompt", "html"}};
+    static const QHash<QString, QString> formOfCall{{"GetMsgText", "plain"}, {"GetGUIText", "plain"},
+                                                    {"GetMsgHTML", "html"},  {"GetGUIHTML", "html"},
+                                                    {"message", "html"},     {"ask", "html"}};
     // Comments and strings come first, so that nothing inside them is taken for code.
     static const QRegularExpression token(
         R"re(//[^\n]*|/\*.*?\*/|R"(\w*)\(.*?\)\1"|"(?:\\.|[^"\\])*"|\d[\w.']*|'(?:\\.|[^'\\])+'|\w+|\S)re",

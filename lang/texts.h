@@ -8,7 +8,8 @@
 // as plain text, as HTML or both; it is made from lang/texts.tsv. A number without a text shows as the number.
 //
 // Write the number into the call, as in message(w, saved ? 3010 : 3011): the build looks there for numbers that the
-// list lacks. GetMsgText needs a plain text; GetMsgHTML, message, ask and prompt need an HTML one.
+// list lacks. So a table holds texts, not their numbers. GetMsgText needs a plain text; GetMsgHTML, message and ask
+// need an HTML one.
 
 // These read the pack anew at each call, so that a replaced pack speaks at once, and never throw.
 QString GetMsgText(int number);

@@ -33,9 +33,9 @@ bool setTreeText(QTreeWidget *tree, const QString &place, const QString &text) {
 
 }  // namespace
 
-QStringList SetLang(QWidget *window) {
+QStringList SetLang(QWidget &window) {
     QHash<QString, QObject *> objects;
-    for (QObject *object : window->findChildren<QObject *>()) objects.insert(object->objectName(), object);
+    for (QObject *object : window.findChildren<QObject *>()) objects.insert(object->objectName(), object);
 
     LanguagePack pack;
     QFile list(":/lang/widget_texts.tsv");

@@ -64,7 +64,7 @@ private slots:
         write("KavettaLM.dat", "This is no database, however long one looks at it.");
         QCOMPARE(GetMsgText(3016), "3016");
         QWidget window;
-        QVERIFY_EXCEPTION_THROWN(SetLang(&window), Failure);
+        QVERIFY_EXCEPTION_THROWN(SetLang(window), Failure);
     }
 
     void missingTextsStopTheBuild_data() {
@@ -106,7 +106,7 @@ private slots:
         auto *first = new QTreeWidgetItem(tree);
         new QTreeWidgetItem(first);
 
-        const QStringList failed = SetLang(&window);
+        const QStringList failed = SetLang(window);
 
         QCOMPARE(test->text(), "T");
         QCOMPARE(test->shortcut(), QKeySequence("Ctrl+G, P"));
@@ -128,4 +128,4 @@ private slots:
 };
 
 QTEST_MAIN(TextsTest)
-#include "texts_test.moc"
+#include "texts.moc"
