@@ -53,12 +53,12 @@ struct Kind {
     QString key;
     QString type;
     QString owner;
-    QStringList names;      // what a new name is written to; an invoice can't be renamed
-    QString html;           // rich text whose references to other objects follow them
-    QString format;         // its row of the format table
-    QString data;           // the bytes of the file
-    QStringList encrypted;  // what encryption covers; the first one tells whether the object is encrypted
-    bool ownsFiles;         // the rows of binObj that name it as owner are copied and removed with it
+    QStringList names{};      // what a new name is written to; an invoice can't be renamed
+    QString html{};           // rich text whose references to other objects follow them
+    QString format{};         // its row of the format table
+    QString data{};           // the bytes of the file
+    QStringList encrypted{};  // what encryption covers; the first one tells whether the object is encrypted
+    bool ownsFiles = false;   // the rows of binObj that name it as owner are copied and removed with it
 };
 
 const Kind &kindOf(int EntryType);

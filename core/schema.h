@@ -5,7 +5,6 @@
 // Every table of a database, defined once. Rows are inserted with all columns in the order given here.
 
 void createTable(Database &db, const QString &table);  // if it is missing
-QStringList tableColumns(const QString &table);        // their names in order
 
 // Replaces a table of settings by a new one with this row, or without any. The old one stays if that fails.
 void saveSettings(Database &db, const QString &table, const QVariantList &row);
@@ -15,5 +14,6 @@ void saveSettings(Database &db, const QString &table, const QVariantList &row);
 void createEmptyDatabase(const QString &file);
 void createDatabaseFromTemplate(const QString &file);
 
-QString templateFile();  // "kvdbinit.dat"
+QString templateFile();                  // "kvdbinit.dat" in the program folder
+void copyTemplate(const QString &file);  // over an empty file, for packages
 void createTemplate(const QString &file, const QString &iconFolder, const QString &introduction);
