@@ -67,7 +67,7 @@ void makeFile(const QString &target, const std::function<void(const QString &tem
     try {
         make(name);
     } catch (const Failure &failure) {
-        throw Failure(QString(failure.text).replace(name, target));
+        throw Failure(QString::fromUtf8(failure.what()).replace(name, target));
     }
 #ifdef Q_OS_UNIX
     if (fsync(temporary.handle()) != 0) fail("the disk did not take it");

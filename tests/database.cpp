@@ -40,7 +40,7 @@ class DatabaseFile : public QObject {
         try {
             work();
         } catch (const Failure &failure) {
-            return failure.text;
+            return QString::fromUtf8(failure.what());
         }
         return QString();
     }
