@@ -8,8 +8,9 @@
 
 namespace {
 
-// A null QString would be stored as NULL, which readers of stored files do not expect.
+// Null texts and bytes would be stored as NULL, which readers of stored files do not expect.
 QVariant bindable(const QVariant &value) {
+    if (value.type() == QVariant::ByteArray && value.isNull()) return QByteArray("");
     return value.type() == QVariant::String && value.isNull() ? QVariant(QString("")) : value;
 }
 
