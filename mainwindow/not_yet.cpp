@@ -10,7 +10,6 @@ static void notYet(KavettaM &w) { w.statusBar()->showMessage("This command is no
 // Database commands
 void KavettaM::on_actionMakeDBDist_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionOptimizeDB_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionScanDBForOrphans_triggered(bool) { notYet(*this); }
 
 // Object creation commands
 void KavettaM::on_actionNewContact_triggered(bool) { notYet(*this); }
@@ -73,29 +72,18 @@ void KavettaM::on_actionPaste_triggered(bool) { notYet(*this); }
 
 // Tree item commands
 void KavettaM::on_actionEditAppend_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionCollapseParent_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionCollapseAll_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionChangeIcon_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionChangeDataType_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionConvertToFriendlyName_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionCopyToBookmark_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionEdit_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionAddOrChangeTags_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionProperties_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionRename_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionRemove_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionExport_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionShow_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionSortSubItems_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionView_triggered(bool) { notYet(*this); }
-void KavettaM::on_xbtnCollapseAll_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnCollapseParent_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnDeleteTreeItem_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnExport_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnAddOrChangeTags_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnCopyToBookmark_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnRenameTreeItem_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnWhereAmI_clicked(bool) { notYet(*this); }
 
 // Directory-structure import
 void KavettaM::on_actionImportDirectoryStructure_triggered(bool) { notYet(*this); }
@@ -122,20 +110,6 @@ void KavettaM::on_actionEncryptForSharing_triggered(bool) { notYet(*this); }
 void KavettaM::on_btnKVSaveEncryptionPasswords_clicked(bool) { notYet(*this); }
 
 // Recent objects and navigation buttons
-void KavettaM::on_actionRecent1_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRecent2_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRecent3_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRecent4_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRecent5_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRecent6_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRecent7_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRecent8_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRecent9_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRecent10_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRecent11_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRecent12_triggered(bool) { notYet(*this); }
-void KavettaM::on_btnNavBack_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnNavForward_clicked(bool) { notYet(*this); }
 
 // PDF output commands
 void KavettaM::on_actionPDFA1_triggered(bool) { notYet(*this); }
@@ -185,7 +159,6 @@ void KavettaM::on_xbtnFindNext_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnWebPageBack_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnWebPageForward_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnFindNext_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnSearchFor_clicked(bool) { notYet(*this); }
 
 // Character and alignment commands
 void KavettaM::on_btnAlignLeft_clicked(bool) { notYet(*this); }
@@ -324,10 +297,6 @@ void KavettaM::on_cbxStyleMngrName_activated(int) {}
 void KavettaM::on_cbxStyleSelect_activated(int) {}
 void KavettaM::on_chkStyleMngrUpperCase_stateChanged() {}
 void KavettaM::on_chkStyleMngrLowerCase_stateChanged() {}
-void KavettaM::on_btnTagMngrDeleteTag_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnTagMngrAddTag_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnTagMngrSave_clicked(bool) { notYet(*this); }
-void KavettaM::on_cbxTagMngrTags_activated(int) {}
 
 // Address helpers
 QString KavettaM::GetCcToList(const QString &) { return {}; }
@@ -520,12 +489,10 @@ void KavettaM::on_wkit1_loadFinished(bool) {}
 void KavettaM::on_wkit2_loadFinished(bool) {}
 void KavettaM::on_wkit3_loadFinished(bool) {}
 void KavettaM::on_wkit4_loadFinished(bool) {}
-std::pair<int, QWebEngineView *> KavettaM::GetActiveWeb() { return {}; }
 
 // Web navigation, links and clipboard
 void KavettaM::on_actionWebFindInPage_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionWebOpenLink_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionWebBookmark_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionWebCopyPageURL_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionWebCopyLinkURL_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionWebGotoURL_triggered(bool) { notYet(*this); }
@@ -602,9 +569,6 @@ void KavettaM::DocLinkClicked(const QUrl &) {}
 void KavettaM::OpenLinkClicked(int) {}
 
 // Main search box
-void KavettaM::on_txtTagMngrTag_returnPressed() {}
-void KavettaM::on_txtSearchFor_returnPressed() {}
-void KavettaM::on_txtSearchResults_returnPressed() {}
 
 // Drops on the main window
 void KavettaM::lstDroppedFiles_dragEnterEvent(QDragEnterEvent *) {}

@@ -8,6 +8,19 @@
 
 #include "media/player.h"
 
+// An item hung into the tree, as the journal and the queue of a mail run keep it
+struct TreeAddition {
+    int ParentID;
+    int DBID;
+    QString DisplayName;
+    int EntryType;
+};
+
+struct VisitedObject {
+    int DBID;
+    QString DisplayName;
+};
+
 // What the window and its operations share. Fields with the default "_none_" or "PasswdDidNotMatch" hold that text
 // while there is nothing: ask databaseIsOpen() and Encrypt's own test instead of comparing.
 struct MainState {
@@ -49,7 +62,11 @@ struct MainState {
     bool CutInProgress = false;
     int CopySourceNode = -1;          // identifier of the item that was cut or copied
     QList<int> DBIDsRemovedFromDB;    // by the delete that runs now
+    QString TreeReadFrom;                    // the file whose tree is shown; it is saved into no other
+    QVector<TreeAddition> AddToTreeDelayed;  // while mails are received: the mail program's tree lacks them
+    QList<int> RemovedDuringMailRun;         // and still holds these
     int PreviousType = 0;
+    QVector<VisitedObject> NavList;  // the oldest first, each object once
     int idxHist = -1;
 
     // Editing and search
