@@ -1,0 +1,37 @@
+#include "mainwindow/layout/layout.h"
+
+#include <QTabBar>
+
+void Ui_Kavetta::setupUi(QMainWindow *window) {
+    Ui_MainFrame::setupUi(window);
+    Ui_ContactsPage::setupUi(tabContacts);
+    Ui_EmailPage::setupUi(tabEmail);
+    Ui_DocsPage::setupUi(tabDocs);
+    Ui_ImagesPage::setupUi(tabImages);
+    Ui_MultiMediaPage::setupUi(tabMultiMedia);
+    Ui_WebPage::setupUi(tabInternet);
+    Ui_TimPage::setupUi(tabTIM);
+    Ui_PackagerPage::setupUi(tabPackager);
+    Ui_InvoicesPage::setupUi(tabInvoices);
+    Ui_SetupPage::setupUi(tabSetup);
+
+    // An action that stands only in a hidden menu bar would lose its keys.
+    window->addActions(window->findChildren<QAction *>(QString(), Qt::FindDirectChildrenOnly));
+    tvKavetta->expandAll(); // tells how to open a database
+    splitrKV->setSizes({384, 900});
+
+    // The buttons at the side take the place of the right pane's tabs.
+    tabMainR->tabBar()->hide();
+    const QList<QToolButton *> pageButtons{btnShowTabContacts,   btnShowTabEmail, btnShowTabDocs, btnShowTabImages,
+                                           btnShowTabMultiMedia, btnShowTabWeb,   btnShowTabTIM,  btnShowTabPackager,
+                                           btnShowTabInvoices,   btnShowTabSetup};
+    QObject::connect(tabMainR, &QTabWidget::currentChanged, window, [pageButtons](int page) {
+        if (page >= 0) pageButtons[page]->setChecked(true);
+    });
+
+    // The status bar takes room only while it says something.
+    QObject::connect(statusBar, &QStatusBar::messageChanged, statusBar,
+                     [bar = statusBar](const QString &text) { bar->setVisible(!text.isEmpty()); });
+
+    QMetaObject::connectSlotsByName(window);
+}
