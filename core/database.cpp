@@ -8,8 +8,9 @@
 
 namespace {
 
-// A null QString would be stored as NULL, which readers of stored files do not expect.
+// Null texts and bytes would be stored as NULL, which readers of stored files do not expect.
 QVariant bindable(const QVariant &value) {
+    if (value.type() == QVariant::ByteArray && value.isNull()) return QByteArray("");
     return value.type() == QVariant::String && value.isNull() ? QVariant(QString("")) : value;
 }
 
@@ -49,13 +50,19 @@ QSqlQuery Database::execute(const QString &sql, const Values &values) {
 int Database::run(const QString &sql, const Values &values) { return execute(sql, values).numRowsAffected(); }
 
 void Database::insert(const QString &table, const QVariantList &columns) {
-    QStringList marks;
-    for (int i = 0; i < columns.size(); ++i) marks << "?";
+    insertAll(table, 1, [&](int) { return columns; });
+}
+
+void Database::insertAll(const QString &table, int count, const std::function<Row(int)> &row) {
     QSqlQuery query(db);
-    if (!query.prepare("insert into " + table + " values(" + marks.join(",") + ")"))
-        fail(query.lastError().databaseText());
-    for (const QVariant &value : columns) query.addBindValue(bindable(value));
-    if (!query.exec()) fail(query.lastError().databaseText());
+    for (int i = 0; i < count; ++i) {
+        const Row columns = row(i);
+        if (i == 0 &&
+            !query.prepare("insert into " + table + " values(?" + QString(",?").repeated(columns.size() - 1) + ")"))
+            fail(query.lastError().databaseText());
+        for (int column = 0; column < columns.size(); ++column) query.bindValue(column, bindable(columns[column]));
+        if (!query.exec()) fail(query.lastError().databaseText());
+    }
 }
 
 void Database::each(const QString &sql, const Values &values, const std::function<void(const QSqlQuery &)> &use) {

@@ -26,8 +26,9 @@ public:
     Database(const Database &) = delete;
     Database &operator=(const Database &) = delete;
 
-    int run(const QString &sql, const Values &values = {});            // the number of rows changed
-    void insert(const QString &table, const QVariantList &columns);    // all columns, in the table's order
+    int run(const QString &sql, const Values &values = {});          // the number of rows changed
+    void insert(const QString &table, const QVariantList &columns);  // all columns, in the table's order
+    void insertAll(const QString &table, int count, const std::function<Row(int)> &row);  // many, much faster
     QVector<Row> rows(const QString &sql, const Values &values = {});  // read whole, no statement stays open
     Row row(const QString &sql, const Values &values = {});            // the first one, or an empty one
     QVariant value(const QString &sql, const Values &values = {});     // its first column, or an invalid one

@@ -6,9 +6,11 @@
 // What went wrong, as a sentence for the user. The window shows it in a message box and the program goes on.
 class Failure : public std::exception {
 public:
-    explicit Failure(const QString &text) : text(text), utf8(text.toUtf8()) {}
+    enum Form { Plain, Html };
+    explicit Failure(const QString &text, Form form = Plain)
+        : html(form == Html ? text : text.toHtmlEscaped()), utf8(text.toUtf8()) {}
     const char *what() const noexcept override { return utf8.constData(); }
-    const QString text;
+    const QString html;
 
 private:
     const QByteArray utf8;

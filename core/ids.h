@@ -1,0 +1,8 @@
+#pragma once
+
+#include "core/database.h"
+
+// Hands out the next object identifier. Every kind of object takes its own from the one counter, and two programs
+// that work on the same file never get the same one.
+qint64 SetIDToUse(Database &db);
+qint64 SetIDToUse(const QString &file);

@@ -1,0 +1,27 @@
+// Makes the template of new databases: maketemplate FILE ICONFOLDER INTRODUCTION.html
+
+#include <QCoreApplication>
+#include <QFile>
+#include <cstdio>
+
+#include "core/schema.h"
+
+int main(int argc, char **argv) {
+    QCoreApplication app(argc, argv);
+    const QStringList arguments = app.arguments();
+    if (arguments.size() != 4) {
+        std::fputs("usage: maketemplate FILE ICONFOLDER INTRODUCTION.html\n", stderr);
+        return 2;
+    }
+    QFile introduction(arguments[3]);
+    if (!introduction.open(QFile::ReadOnly)) {
+        std::fprintf(stderr, "%s can't be read\n", qPrintable(introduction.fileName()));
+        return 1;
+    }
+    try {
+        createTemplate(arguments[1], arguments[2], QString::fromUtf8(introduction.readAll()));
+    } catch (const Failure &failure) {
+        std::fprintf(stderr, "%s\n", failure.what());
+        return 1;
+    }
+}

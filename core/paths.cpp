@@ -1,0 +1,84 @@
+#include "core/paths.h"
+
+#include <QDir>
+#include <QTemporaryDir>
+#include <QTemporaryFile>
+#include <filesystem>
+#ifdef Q_OS_UNIX
+#include <unistd.h>
+#endif
+
+#include "core/failure.h"
+
+namespace {
+
+QString newestFolder, outermostFolder;
+
+QString withOneSeparator(QString folder) {
+    while (folder.endsWith('/') || folder.endsWith(QDir::separator())) folder.chop(1);
+    return folder + QDir::separator();
+}
+
+}  // namespace
+
+QString GetKavettaPath() { return withOneSeparator(QDir::toNativeSeparators(QDir::currentPath())); }
+
+QString tmpDir() {
+    return newestFolder.isEmpty() ? withOneSeparator(QDir::toNativeSeparators(QDir::tempPath())) : newestFolder;
+}
+
+QString CreateTempDir() {
+    QTemporaryDir folder(tmpDir() + "_kvtmpXXXXXX");
+    if (!folder.isValid())
+        throw Failure(QString("No temporary folder could be made in %1: %2.").arg(tmpDir(), folder.errorString()));
+    folder.setAutoRemove(false);
+    newestFolder = withOneSeparator(QDir::toNativeSeparators(folder.path()));
+    if (outermostFolder.isEmpty()) outermostFolder = newestFolder;
+    return newestFolder;
+}
+
+void RemoveTempDir() {
+    if (outermostFolder.isEmpty()) return;
+    QDir(outermostFolder).removeRecursively();
+    newestFolder.clear();
+    outermostFolder.clear();
+}
+
+QString CreateTempFile(const QString &FilePrefix, const QString &FileExt) {
+    QTemporaryFile file(tmpDir() + FilePrefix + "XXXXXX" + FileExt);
+    file.setAutoRemove(false);
+    if (!file.open())
+        throw Failure(QString("No temporary file could be made in %1: %2.").arg(tmpDir(), file.errorString()));
+    return file.fileName();
+}
+
+void makeFile(const QString &target, const std::function<void(const QString &temporary)> &make, Existing existing) {
+    const QFileInfo old(target);
+    const auto fail = [&](const QString &reason) {
+        throw Failure(QString("%1 could not be written: %2.").arg(target, reason));
+    };
+    const auto refuseExisting = [&] {
+        if (existing == Existing::Refuse && (old.exists() || old.isSymLink())) fail("there is such a file already");
+    };
+    refuseExisting();
+    QTemporaryFile temporary(old.absolutePath() + "/_tmpKV_XXXXXX");
+    if (!temporary.open()) fail(temporary.errorString());
+    const QString name = temporary.fileName();
+    try {
+        make(name);
+    } catch (const Failure &failure) {
+        throw Failure(QString::fromUtf8(failure.what()).replace(name, target));
+    }
+#ifdef Q_OS_UNIX
+    if (fsync(temporary.handle()) != 0) fail("the disk did not take it");
+#endif
+    if (existing == Existing::Replace) {
+        if (old.exists()) QFile::setPermissions(name, old.permissions());
+        std::error_code error;
+        std::filesystem::rename(name.toStdU16String(), target.toStdU16String(), error);
+        if (error) fail(QString::fromStdString(error.message()));
+    } else {
+        QFile whole(name);
+        if (!whole.rename(target)) fail(whole.errorString());
+    }
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <QString>
+#include <functional>
+
+// All folders end with a separator.
+
+QString GetKavettaPath();  // the program folder, which is the working directory
+
+// The running program's own temporary folder: "_kvtmp..." once CreateTempDir has made it, the system's before. It is
+// kept here and not in TMPDIR, which the programs that we start would inherit.
+QString tmpDir();
+QString CreateTempDir();  // a later one lies inside the former
+void RemoveTempDir();     // all that CreateTempDir has made in this run, with the contents
+QString CreateTempFile(const QString &FilePrefix, const QString &FileExt);  // a new, empty file; its path
+
+// Makes a file whole or not at all: `make` writes to a temporary name beside the target, which takes its place at the
+// end. An existing target is an error unless it is to be replaced; then it keeps its permissions.
+enum class Existing { Refuse, Replace };
+void makeFile(const QString &target, const std::function<void(const QString &temporary)> &make,
+              Existing existing = Existing::Refuse);

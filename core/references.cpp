@@ -1,0 +1,28 @@
+#include "core/references.h"
+
+#include <QRegularExpression>
+
+QStringList ScanForCIDs(const QString &HTMLBody) {
+    static const QRegularExpression reference("cid:([0-9]+)\"");
+    QStringList CIDList;
+    for (auto found = reference.globalMatch(HTMLBody); found.hasNext();) {
+        const QString id = found.next().captured(1);
+        if (!CIDList.contains(id)) CIDList << id;
+    }
+    return CIDList;
+}
+
+QString rewriteReferences(const QString &HTMLBody, const QHash<qint64, qint64> &newIDs) {
+    static const QRegularExpression reference("cid:([1-9][0-9]*)");
+    QString rewritten;
+    int copied = 0;
+    for (auto found = reference.globalMatch(HTMLBody); found.hasNext();) {
+        const QRegularExpressionMatch match = found.next();
+        const auto id = newIDs.constFind(match.capturedRef(1).toLongLong());
+        if (id == newIDs.constEnd()) continue;
+        rewritten += HTMLBody.midRef(copied, match.capturedStart(1) - copied);
+        rewritten += QString::number(*id);
+        copied = match.capturedEnd(1);
+    }
+    return rewritten + HTMLBody.midRef(copied);
+}

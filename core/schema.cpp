@@ -1,0 +1,254 @@
+#include "core/schema.h"
+
+#include <QBuffer>
+#include <QFile>
+#include <QImage>
+#include <QSysInfo>
+#include <QTimeZone>
+#include <chrono>
+
+#include "core/ids.h"
+#include "core/kinds.h"
+#include "core/names.h"
+#include "core/paths.h"
+
+namespace {
+
+struct Table {
+    const char *name;
+    const char *columns;
+};
+
+// No keys, constraints or defaults: identifiers are unique because they come from one counter, and packages copy whole
+// rows between files.
+const Table tables[] = {
+    {"Kavetta",
+     "DBName text, DBID integer, CrDate text, CreationMachine text, CreationSystem text, NextIDToUse integer"},
+    {"msgStatus", "SendMail text, ReceiveMail text"},
+    {"msgDownload", "Status text, ReceivedBytes integer, TotalSizeInBytes integer"},
+    {"OSEnv",
+     "OSTmpDir text, OSTZLocation text, OSTZHourOffset text, OSTZMinuteOffset text, OSAppFileExtRelation text"},
+    {"FontDefaults",
+     "PropFName text, PropFSize int, NonPropFName text, NonPropFSize int, ReplaceMailFonts text, ReplacementList text"},
+    {"InvoiceDefaults",
+     "invDefInvoiceIDCount text, invDefCurrency text, invDefPricePerUnit text, invDefUnits text, invDefVATPerc text, "
+     "invDefIntroText text"},
+    {"TreeItems",
+     "tiID integer, tiType integer, tiBelongsToID integer, tiLevel integer, tiParentLevel integer, "
+     "tiDisplayName text, tiParentName text, tiIconData blob"},
+    {"MailAccounts",
+     "maID integer, maType integer, maBelongsToID integer, maNickName text, maIsDefault text, maMailAddress text, "
+     "maSMTPServer text, maPOP3Server text, maPOP3LoginName text, maPOP3Password text, maSMTPLoginName text, "
+     "maSMTPPassword text, maUseSMTPSSL text, maUseSMTPTLS text, maUsePOP3SSL text, maSMTPPort integer, "
+     "maPOP3Port integer, maSignature text, maIMAPServer text, maIMAPPort integer, maIMAPLoginName text, "
+     "maIMAPPassword text"},
+    {"MailContacts",
+     "mcID integer, mcType integer, mcBelongsToID integer, mcNickName text, mcMailAddress text, mcFirstName text, "
+     "mcLastName text, mcPhone text, mcOrganisation text, mcIsBlocked text, mcCanInsertDocs text, "
+     "mcCanInsertTracks text, mcCanInsertTIM text, mcCanSendEmail text, mcCanSendChats text, mcNotes text, "
+     "mcImage blob"},
+    {"DocObj",
+     "docID integer, docType integer, docBelongsToID integer, docSizeExclAttachments integer, "
+     "docSizeInclAttachments integer, docnofAttachments integer, docDisplayName text, docCrDate text, docModDate text, "
+     "docAttachmentIDs text, docData blob"},
+    {"MailObj",
+     "moID integer, moType integer, moBelongsToID integer, moSizeExclAttachments integer, "
+     "moSizeInclAttachments integer, monofAttachments integer, moMsgID text, moRStatus text, moMStatus text, "
+     "moDisplayName text, moSubject text, moDateSend text, moDateReceived text, moToList text, moCcList text, "
+     "moSendByID text, moReceivedByID text, moAttachmentIDs text, moBodyFormat text, moTextBody text, moHTMLBody text, "
+     "moData blob"},
+    {"TrackObj",
+     "toID integer, toType integer, toBelongsToID integer, toDisplayName text, toOrgFileName text, toFormat text, "
+     "toArtist text, toAlbum text, toGenre text, toDuration integer, toCrDate text, toModDate text, toSize integer, "
+     "toNotes blob, toData blob"},
+    {"VideoObj",
+     "voID integer, voType integer, voBelongsToID integer, voDisplayName text, voOrgFileName text, voFormat text, "
+     "voArtist text, voAlbum text, voGenre text, voDuration integer, voCrDate text, voModDate text, voSize integer, "
+     "voNotes blob, voData blob"},
+    {"binObj",
+     "binID integer, binType integer, binBelongsToID integer, binDisplayName text, binOrgFileName text, "
+     "binFormatType text, binCrDate text, binModDate text, binSize integer, binData blob"},
+    {"TIMObj",
+     "timID integer, timType integer, timBelongsToID integer, timEntryType text, timFormat text, timProjectID integer, "
+     "timProjectName text, timDependsOn integer, timStatus text, timYear integer, timMonth integer, timDay integer, "
+     "timStartDate text, timEndDate text, timLocation text, timTZ text, timStartTime text, timEndTime text, "
+     "timPlannedDuration integer, timRealDuration integer, timCostPerMinute real, timPlannedCosts real, "
+     "timRealCosts real, timCurrency text, timVAT real, timOrganizer text, timSubject text, timDateSend text, "
+     "timDateReceived text, timToList text, timSendByID text, timReceivedByID text, timAttachmentIDs text, "
+     "timBodyFormat text, timTextBody text, timHTMLBody text, timUID text, timData blob"},
+    {"Invoices",
+     "invID integer, invType integer, invBelongsToID integer, invEntryType text, invFormat text, invProjectID integer, "
+     "invProjectName text, invInvoiceID text, invTemplateID integer, invForMailID text, invContactData text, "
+     "invCrDate text, invDueDate text, invCrYear text, invCrMonth text, invCrDay text, invYourRef text, "
+     "invIntroText text, invStatus text, invCurrency text, invCalcRow1 text, invCalcRow2 text, invCalcRow3 text, "
+     "invCalcRow4 text, invCalcRow5 text, invCalcRow6 text, invBaseTotal text, invVATTotal text, invTotal text, "
+     "invHTMLBody text"},
+    {"OnlineRadioStreams",
+     "orsID integer, orsType integer, orsBelongsToID integer, orsDisplayName text, orsStreamURL text, "
+     "orsPlayListURL text, orsNotes text"},
+    // The names of its columns don't tell what they hold: parent, item, name, entry type.
+    {"TreeviewLog", "tlDBID integer, tlType integer, tlBelongsToID integer, tlDisplayName text"},
+};
+
+// Made on first use. ChatObj stands only in the template and in packages, which expect it.
+const Table laterTables[] = {
+    {"ImportSettings", "NotWithoutFileExtension text, MaxSize integer, ExclusionList text, WatchDir text"},
+    {"KVEncryption", "PasswdPrivate text, PasswdPublic text"},
+    {"Tags", "tagID integer, Tagword text"},
+    {"DontForget", "dfData text"},
+    {"StyleMngr",
+     "smID integer, smDisplayName text, smFontName text, smFontSize text, smFontBold text, smFontItalic text, "
+     "smFontUnderline text, smFontBColor text, smFontFColor text, smPageBColor text, smPageFColor text, "
+     "smHorAlignment integer, smVerAlignment integer, smLowerCase text, smUpperCase text, smIndent text, "
+     "smIndentLevel integer, smListFormat text, smListStyle integer"},
+    {"MsgIDs", "moID integer, kvMsgID text, MessgeID text"},
+    {"ChatObj", "coID integer, coType integer, coBelongsToID integer"},
+};
+
+const char *const indexes[] = {
+    "idxDocObj on DocObj (docID)",
+    "idxMailObj on MailObj (moID)",
+    "idxBinObj on binObj (binID)",
+    "idxTrackObj on TrackObj (toID)",
+    "idxBinBelongsTo on binObj (binBelongsToID)",
+};
+
+struct RootItem {
+    int id;
+    const char *type;
+    const char *name;
+    const char *icon;
+};
+
+const RootItem bareRoots[] = {
+    {0, "_0", "Tabs", ""},
+    {Root::Contacts, "1", "Contacts & Email", ""},
+    {Root::Documents, "3", "Documents", ""},
+    {Root::Images, "4", "Images", ""},
+    {Root::Tracks, "5", "Tracks", ""},
+    {Root::TimeItems, "9", "TIM", ""},
+    {Root::Streams, "11", "Online streams", ""},
+    {Root::Movies, "12", "Movies", ""},
+    {Root::New, "16", "New...", ""},
+};
+
+const RootItem templateRoots[] = {
+    {Root::New, "16", "New...", "_folder-new.png"},       {Root::Contacts, "1", "Contacts & Email", "_contact.png"},
+    {Root::Documents, "3", "Documents", "_document.png"}, {Root::TimeItems, "9", "Time items", "_tim.png"},
+    {Root::Images, "4", "Images", "_image.png"},          {Root::Tracks, "5", "Tracks", "_media-audio.png"},
+    {Root::Movies, "12", "Movies", "_media-video.png"},   {Root::Streams, "11", "Online streams", "_multimedia.png"},
+    {Root::Bookmarks, "7", "Bookmarks", "_web.png"},      {Root::Invoices, "10", "Invoices", "_invoice.png"},
+    {Root::Binaries, "99", "Binaries", "_archive.png"},   {Root::Trash, "15", "Trash", "_folder.png"},
+};
+
+void create(Database &db, const Table &table) {
+    db.run(QString("create table if not exists %1 (%2)").arg(table.name, table.columns));
+}
+
+void createTables(Database &db, const QString &DBName) {
+    for (const Table &table : tables) create(db, table);
+    for (const char *index : indexes) db.run(QString("create index ") + index);
+
+    using namespace std::chrono;
+    const qint64 microseconds =
+        duration_cast<std::chrono::microseconds>(system_clock::now().time_since_epoch()).count();
+    const QString now = timeStamp(QDateTime::fromMSecsSinceEpoch(microseconds / 1000));
+    db.insert("Kavetta",
+              {DBName, microseconds % 1000000, now, QSysInfo::currentCpuArchitecture(), QSysInfo::kernelType(), 1000});
+    const QString line(93, '_');
+    db.insert("msgStatus", {line, line});
+    db.insert("msgDownload", {line, 0, 0});
+}
+
+// The icon as the tree stores it: at most 22 x 22. Nothing when there is none.
+QByteArray iconData(const QString &file) {
+    QImage icon(file);
+    if (icon.isNull()) return QByteArray();
+    if (icon.width() > 22 || icon.height() > 22)
+        icon = icon.scaled(22, 22, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+    QByteArray data;
+    QBuffer buffer(&data);
+    icon.save(&buffer, "PNG");
+    return data;
+}
+
+void insertRoot(Database &db, const RootItem &root, const QString &iconFolder) {
+    db.insert("TreeItems", {root.id, root.type, 0, 0, 0, root.name, "root", iconData(iconFolder + "/" + root.icon)});
+}
+
+}  // namespace
+
+void createTable(Database &db, const QString &table) {
+    for (const Table &known : tables)
+        if (table.compare(known.name, Qt::CaseInsensitive) == 0) return create(db, known);
+    for (const Table &known : laterTables)
+        if (table.compare(known.name, Qt::CaseInsensitive) == 0) return create(db, known);
+    throw Failure(QString("There is no table %1.").arg(table));
+}
+
+void saveSettings(Database &db, const QString &table, const QVariantList &row) {
+    db.transaction([&] {
+        db.run("drop table if exists " + table);
+        createTable(db, table);
+        if (!row.isEmpty()) db.insert(table, row);
+    });
+}
+
+void createEmptyDatabase(const QString &file) {
+    makeFile(file, [&](const QString &temporary) {
+        Database db(temporary, Database::Create);
+        db.transaction([&] {
+            createTables(db, file);
+            for (const RootItem &root : bareRoots) insertRoot(db, root, QString());
+        });
+    });
+}
+
+void createDatabaseFromTemplate(const QString &file) {
+    makeFile(file, [](const QString &temporary) {
+        copyTemplate(temporary);
+        // Appointments need to know how far this computer's clock is from UTC.
+        const QTimeZone zone = QTimeZone::systemTimeZone();
+        const int minutes = zone.offsetFromUtc(QDateTime::currentDateTime()) / 60;
+        Database db(temporary);
+        if (db.row("select 1 from OSEnv").isEmpty())
+            db.insert("OSEnv", {"", QString::fromLatin1(zone.id()), QString::number(minutes / 60),
+                                QString::number(minutes % 60), ""});
+    });
+}
+
+QString templateFile() { return GetKavettaPath() + "kvdbinit.dat"; }
+
+void copyTemplate(const QString &file) {
+    QFile from(templateFile()), to(file);
+    if (!from.open(QFile::ReadOnly))
+        throw Failure(QString("%1 could not be read: %2.").arg(from.fileName(), from.errorString()));
+    const QByteArray contents = from.readAll();
+    if (!to.open(QFile::WriteOnly) || to.write(contents) != contents.size() || !to.flush())
+        throw Failure(QString("%1 could not be written: %2.").arg(file, to.errorString()));
+}
+
+void createTemplate(const QString &file, const QString &iconFolder, const QString &introduction) {
+    const auto build = [&](const QString &temporary) {
+        Database db(temporary, Database::Create);
+        db.transaction([&] {
+            createTables(db, "kvdbinit.dat");
+            for (const Table &table : laterTables) create(db, table);
+            db.insert("FontDefaults", {"DejaVu Sans", 10, "DejaVu Sans Mono", 10, "N", ""});
+
+            // The program shows the document of this title when it has opened a database.
+            const qint64 id = SetIDToUse(db);
+            const QString now = timeStamp();
+            const QByteArray html = introduction.toUtf8();
+            db.insert("DocObj", {id, Entry::Document, Root::Documents, html.size(), html.size(), 0, "AboutThisDB", now,
+                                 now, "", html});
+            for (const RootItem &root : templateRoots) {
+                insertRoot(db, root, iconFolder);
+                if (root.id == Root::Documents)
+                    db.insert("TreeItems", {id, Entry::Document, root.id, 1, 0, "Welcome to Kavetta", root.name,
+                                            iconData(iconFolder + "/_document.png")});
+            }
+        });
+    };
+    makeFile(file, build, Existing::Replace);
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "core/database.h"
+
+// Every table of a database, defined once. Rows are inserted with all columns in the order given here.
+
+void createTable(Database &db, const QString &table);  // if it is missing
+
+// Replaces a table of settings by a new one with this row, or without any. The old one stays if that fails.
+void saveSettings(Database &db, const QString &table, const QVariantList &row);
+
+// New database files; on failure none is left behind. The first has the bare root items, the second is a copy of the
+// template in the program folder, with icons, an introduction and usual settings.
+void createEmptyDatabase(const QString &file);
+void createDatabaseFromTemplate(const QString &file);
+
+QString templateFile();                  // "kvdbinit.dat" in the program folder
+void copyTemplate(const QString &file);  // over an empty file, for packages
+void createTemplate(const QString &file, const QString &iconFolder, const QString &introduction);

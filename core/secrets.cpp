@@ -1,0 +1,102 @@
+#include "core/secrets.h"
+
+#include <QCryptographicHash>
+#include <QDir>
+#include <QFile>
+#include <QPasswordDigestor>
+#include <QStandardPaths>
+#include <QStringList>
+#include <sodium.h>
+
+#include "core/failure.h"
+#include "core/paths.h"
+
+namespace {
+
+const auto Unpadded = QByteArray::OmitTrailingEquals;
+const char SealedMark[] = "<sealed>";
+
+QByteArray randomBytes(int size) {
+    if (sodium_init() < 0) throw Failure("This computer gives no random numbers, which passwords need.");
+    QByteArray bytes(size, '\0');
+    randombytes_buf(bytes.data(), size);
+    return bytes;
+}
+
+QByteArray deriveKey(const QString &password, const QByteArray &salt, int rounds, int size) {
+    return QPasswordDigestor::deriveKeyPbkdf2(QCryptographicHash::Sha256, password.toUtf8(), salt, rounds, size);
+}
+
+QString keyFile() {
+    // Not the application's own folder: the mail programs need the key too, and each has a name of its own.
+    return QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation) + "/Kavetta/server-passwords.key";
+}
+
+QByteArray readKey() {
+    QFile file(keyFile());
+    const QByteArray key = file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+    return key.size() == crypto_secretbox_KEYBYTES ? key : QByteArray();
+}
+
+void makeKey() {
+    const QString folder = QFileInfo(keyFile()).path();
+    QDir().mkpath(folder);
+    QFile::setPermissions(folder, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    makeFile(keyFile(), [](const QString &temporary) {
+        QFile file(temporary);
+        const QByteArray key = randomBytes(crypto_secretbox_KEYBYTES);
+        if (!file.open(QFile::WriteOnly) || file.write(key) != key.size() || !file.flush())
+            throw Failure(QString("%1 could not be written: %2.").arg(temporary, file.errorString()));
+    });
+}
+
+}  // namespace
+
+QString passwordVerifier(const QString &password) {
+    const int rounds = 310000;
+    const QByteArray salt = randomBytes(16);
+    const QByteArray key = deriveKey(password, salt, rounds, 32);
+    return QString("$pbkdf2-sha256$i=%1$%2$%3")
+        .arg(QString::number(rounds), salt.toBase64(Unpadded), key.toBase64(Unpadded));
+}
+
+bool isVerifier(const QString &stored) { return stored.size() >= 32; }
+
+bool passwordMatches(const QString &typed, const QString &verifier) {
+    const QStringList fields = verifier.split('$');
+    if (fields.size() == 5 && fields[1] == "pbkdf2-sha256" && fields[2].startsWith("i=")) {
+        const QByteArray salt = QByteArray::fromBase64(fields[3].toLatin1());
+        const QByteArray key = QByteArray::fromBase64(fields[4].toLatin1());
+        return !key.isEmpty() && deriveKey(typed, salt, fields[2].mid(2).toInt(), key.size()) == key;
+    }
+    // Databases from before hold a plain digest.
+    return QCryptographicHash::hash(typed.toUtf8(), QCryptographicHash::Sha256).toHex() == verifier;
+}
+
+QString sealPassword(const QString &password) {
+    if (password.isEmpty()) return password;
+    if (!QFile::exists(keyFile())) makeKey();
+    const QByteArray key = readKey();
+    if (key.isEmpty())
+        throw Failure(QString("The password was not stored: its key in %1 can't be read.").arg(keyFile()));
+    const QByteArray plain = password.toUtf8(), nonce = randomBytes(crypto_secretbox_NONCEBYTES);
+    QByteArray box(crypto_secretbox_MACBYTES + plain.size(), '\0');
+    const auto bytes = [](const QByteArray &array) { return reinterpret_cast<const unsigned char *>(array.data()); };
+    crypto_secretbox_easy(reinterpret_cast<unsigned char *>(box.data()), bytes(plain), plain.size(), bytes(nonce),
+                          bytes(key));
+    return SealedMark + QString::fromLatin1((nonce + box).toBase64());
+}
+
+QString openPassword(const QString &stored) {
+    if (!stored.startsWith(SealedMark)) return stored;
+    const QByteArray sealed = QByteArray::fromBase64(stored.mid(int(sizeof SealedMark) - 1).toLatin1());
+    const QByteArray key = readKey();
+    const int plainSize = sealed.size() - int(crypto_secretbox_NONCEBYTES + crypto_secretbox_MACBYTES);
+    if (key.isEmpty() || plainSize <= 0 || sodium_init() < 0) return QString();
+    QByteArray plain(plainSize, '\0');
+    const auto *nonce = reinterpret_cast<const unsigned char *>(sealed.constData());
+    const int failed = crypto_secretbox_open_easy(
+        reinterpret_cast<unsigned char *>(plain.data()), nonce + crypto_secretbox_NONCEBYTES,
+        sealed.size() - crypto_secretbox_NONCEBYTES, nonce, reinterpret_cast<const unsigned char *>(key.constData()));
+    return failed ? QString() : QString::fromUtf8(plain);
+}

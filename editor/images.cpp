@@ -1,0 +1,27 @@
+#include "editor/images.h"
+
+#include <QImage>
+#include <QTextDocument>
+#include <QUrl>
+
+#include "mainwindow/kavettam.h"
+#include "packages/encryption.h"
+
+void Image::InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocument *document) {
+    Database db(w.DBName, Database::ReadOnly);
+    for (const QString &CID : CIDList) {
+        const Row row = db.row("select binFormatType, binData from binObj where binID=:CID limit 1", {{"CID", CID}});
+        if (row.isEmpty()) continue;
+        const QString format = row[0].toString();
+        const QStringList shown = {"png", "tif", "jpg", "jpeg", "gif"};
+        if (std::none_of(shown.begin(), shown.end(), [&](const QString &kind) { return format.indexOf(kind, 2) > 1; })) continue;
+        const auto data = Decrypt::DecryptData(w, row[1].toByteArray());
+        QImage image;
+        if (data && image.loadFromData(*data)) document->addResource(QTextDocument::ImageResource, QUrl("cid:" + CID), image);
+    }
+}
+
+QByteArray Image::GetImageDataOnly(KavettaM &w, int DBID) {
+    const Row row = Database(w.DBName).row("select binData from binObj where binID=:DBID limit 1", {{"DBID", DBID}});
+    return row.isEmpty() ? QByteArray() : Decrypt::DecryptData(w, row[0].toByteArray()).value_or(QByteArray());
+}

@@ -1,0 +1,96 @@
+// The program that a person starts: shows the splash, loads the window's module, places the window.
+#include <QApplication>
+#include <QDesktopWidget>
+#include <QDialog>
+#include <QDir>
+#include <QFile>
+#include <QFormLayout>
+#include <QLabel>
+#include <QLibrary>
+#include <QMainWindow>
+#include <QScreen>
+#include <QStyleFactory>
+#include <QtWebEngineWidgets>
+#include <cstdio>
+#include <memory>
+
+#include "launcher/placement.h"
+
+#ifdef Q_OS_UNIX
+#include <unistd.h>
+#endif
+
+static void processEvents(int times) {
+    while (times-- > 0) QApplication::processEvents();
+}
+
+static int run(const StartSettings &settings, int argc, char **argv) {
+    QApplication application(argc, argv);
+    QApplication::setQuitOnLastWindowClosed(false);  // the window saves first
+    const auto setStyle = [&] {
+        if (settings.StyleMode == "kde") return;
+        if (QStyle *style = QStyleFactory::create(settings.StyleMode)) QApplication::setStyle(style);
+    };
+    setStyle();
+
+    QDialog splash;
+    splash.setFixedSize(720, 48);
+    (new QFormLayout(&splash))->addRow(new QLabel("Starting Kavetta............"));
+    splash.show();
+    processEvents(4);
+
+    QLibrary module("./libKavettaM");
+    const auto openKavetta = reinterpret_cast<QMainWindow *(*)(bool)>(module.resolve("openKavetta"));
+    if (!openKavetta) throw std::runtime_error(module.errorString().toStdString());
+    processEvents(4);
+    setStyle();
+    QFile sheet(":/style.qss");
+    if (sheet.open(QIODevice::ReadOnly)) application.setStyleSheet(sheet.readAll());
+
+    std::unique_ptr<QMainWindow> window(openKavetta(settings.UseWidgetMode));
+    if (!window) return 0;
+    window->setGeometry(startGeometry(settings, window->screen()->size()));
+    if (settings.UseWidgetMode) window->setWindowFlags(Qt::FramelessWindowHint);
+    if (settings.opacity < 1) window->setWindowOpacity(settings.opacity);
+    splash.hide();
+    processEvents(4);
+    window->show();
+    processEvents(2);
+    window->setGeometry(30, 60, 1366, 720);
+    processEvents(4);
+    if (settings.HideTreeView) window->findChild<QWidget *>("tabMainL")->hide();
+
+    QApplication::exec();
+    window.reset();
+    std::puts("Quit OK");
+    return 0;
+}
+
+// Database paths are meant from where the user is; everything else lies in the program's own folder.
+static void enterProgramFolder(int argc, char **argv) {
+    static std::vector<QByteArray> absolute;
+    absolute.reserve(argc);
+    for (int i = 1; i < argc; ++i) {
+        const QString argument = QFile::decodeName(argv[i]);
+        if (argument.startsWith("--") || !argument.contains(".db", Qt::CaseInsensitive)) continue;
+        absolute.push_back(QFile::encodeName(QFileInfo(argument.trimmed()).absoluteFilePath()));
+        argv[i] = absolute.back().data();
+    }
+    QDir::setCurrent(QFileInfo(QFileInfo("/proc/self/exe").symLinkTarget()).path());
+}
+
+int main(int argc, char **argv) {
+    QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);  // web views in a library that is loaded later need it
+    QCoreApplication::setApplicationName("Kavetta");
+#ifdef Q_OS_UNIX
+    if (geteuid() == 0) qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");  // it does not start as root otherwise
+#endif
+    const StartSettings settings = startSettings(argc, argv);
+    enterProgramFolder(argc, argv);
+    try {
+        return run(settings, argc, argv);
+    } catch (const std::exception &error) {
+        std::fprintf(stderr, "Kavetta cannot start: %s\n", error.what());
+        return 1;
+    }
+}

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <QRect>
+#include <QString>
+
+// What the options of the command line say; a later one overrides an earlier one.
+struct StartSettings {
+    QString StyleMode = "fusion";
+    bool UseWidgetMode = false;
+    bool HideTreeView = false;
+    QString ShowPosition = "ShowCentered";
+    double opacity = 1;
+};
+
+StartSettings startSettings(int argc, char **argv);
+
+// Where the window is first shown.
+QRect startGeometry(const StartSettings &settings, QSize screen);

@@ -1,0 +1,222 @@
+#include <QApplication>
+#include <QDateTime>
+#include <QDesktopWidget>
+#include <QDragEnterEvent>
+#include <QMessageBox>
+#include <QShortcut>
+
+#include "lang/texts.h"
+#include "lang/widget_texts.h"
+#include "mainwindow/icons.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+
+namespace {
+
+// Hands the drag and drop events of one widget to the window in place of the widget's own handling.
+class DropTarget : public QObject {
+public:
+    using Enter = void (KavettaM::*)(QDragEnterEvent *);
+    using Move = void (KavettaM::*)(QDragMoveEvent *);
+    using Drop = void (KavettaM::*)(QDropEvent *);
+
+    DropTarget(KavettaM &w, QWidget *target, Enter enter, Drop drop, Move move)
+        : QObject(target), w(w), enter(enter), move(move), drop(drop) {
+        auto *area = qobject_cast<QAbstractScrollArea *>(target);
+        (area ? area->viewport() : target)->installEventFilter(this);  // scroll areas get them at their viewport
+    }
+
+    bool eventFilter(QObject *, QEvent *event) override {
+        switch (event->type()) {
+            case QEvent::DragEnter: guard(w, [&] { (w.*enter)(static_cast<QDragEnterEvent *>(event)); }); return true;
+            case QEvent::DragMove: guard(w, [&] { (w.*move)(static_cast<QDragMoveEvent *>(event)); }); return true;
+            case QEvent::Drop: guard(w, [&] { (w.*drop)(static_cast<QDropEvent *>(event)); }); return true;
+            default: return false;
+        }
+    }
+
+private:
+    KavettaM &w;
+    const Enter enter;
+    const Move move;
+    const Drop drop;
+};
+
+QString messageHead() {
+#if defined(Q_OS_LINUX)
+    const char *font = "font-family:'DejaVu Sans'; font-size:10pt;";
+#elif defined(Q_OS_MACOS)
+    const char *font = "font-family:'Helvetica Neue'; font-size:12pt;";
+#else
+    const char *font = "font-family:'MS Shell Dlg 2'; font-size:10pt;";
+#endif
+    return QString("<html><head><style>a:link {color:#6193cf; font-weight:700; text-decoration:none;}</style></head><body>"
+                   "<p style=\" margin-top:0px; margin-bottom:0px; margin-left:0px; margin-right:0px; -qt-block-indent:0; "
+                   "text-indent:0px;\"><span style=\" %1\">")
+        .arg(font);
+}
+
+void setTexts(KavettaM &w) {
+    w.msgStartFormat = messageHead();
+    w.PreviewOffMsg = GetMsgHTML(2955);
+    w.PreviewOnMsg = GetMsgHTML(2956);
+    w.SpellCheckOnMsg = GetMsgText(2973);
+    w.SpellCheckOffMsg = GetMsgText(2974);
+    const QString address = "https://www.videolan.org/vlc/";
+    w.VLCMessage = QString("<b>VLC media player</b> is not found or is not installed<br>Kavetta needs some parts of VLC media "
+                           "player to play audio and/or video.<br>You can download VLC from <a href=\"%1\">%1</a><br><br>"
+                           "<b>Note:</b> Kavetta can run without it but just won't play multi media.").arg(address);
+    w.KVGui.lblTreeviewMode->setText(w.PreviewOffMsg);
+}
+
+void markPagesAsEmpty(Ui_Kavetta &gui) {
+    for (QWidget *page : std::initializer_list<QWidget *>{
+             gui.tabImages, gui.stabDocEdit, gui.tabContacts, gui.stabPlaylist, gui.stabInvoices, gui.stabEmailSend,
+             gui.stabEmailView, gui.stabMultiMedia, gui.stabAudioTracks, gui.stabMovieStreams, gui.cbxCreateInvoiceFor,
+             gui.stabStyleMngr, gui.stabTIMCreateEdit, gui.stabSetupEmailAccounts, gui.stabOnlineRadioStreams})
+        page->setWhatsThis("0");
+    for (QAction *recent : gui.menuRecent->actions()) recent->setWhatsThis("0");
+}
+
+void connectDrops(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+#define ROUTE_DROPS(widget) \
+    new DropTarget(w, gui.widget, &KavettaM::widget##_dragEnterEvent, &KavettaM::widget##_dropEvent, &KavettaM::widget##_dragMoveEvent)
+    ROUTE_DROPS(txtSearchFor);
+    ROUTE_DROPS(txtDocEditor);
+    ROUTE_DROPS(txtEmailEditor);
+    ROUTE_DROPS(txtTIMEditor);
+    ROUTE_DROPS(lstDroppedFiles);
+    ROUTE_DROPS(lstPlaylist);
+#undef ROUTE_DROPS
+    for (QWidget *target : std::initializer_list<QWidget *>{gui.tvKavetta, gui.txtSearchFor, gui.lstDroppedFiles, gui.lstPlaylist})
+        target->setAcceptDrops(true);
+}
+
+void connectContextMenus(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    const std::initializer_list<std::pair<QWidget *, void (KavettaM::*)()>> menus = {
+        {gui.btnPDFGenerate, &KavettaM::popPDFMenu},
+        {gui.btnMenu, &KavettaM::popFileMenu},
+        {gui.btnSpellCheck, &KavettaM::popSpellCheckMenu},
+        {gui.btnRecent, &KavettaM::popRecentMenu},
+        {gui.tvKavetta, &KavettaM::popTreeViewMenu},
+        {gui.tvPackager, &KavettaM::popPackagerMenu},
+        {gui.txtContactsEditor, &KavettaM::popEditMenu},
+        {gui.txtDocEditor, &KavettaM::popEditMenu},
+        {gui.txtDocViewer, &KavettaM::popDocViewMenu},
+        {gui.txtEmailEditor, &KavettaM::popEditMenu},
+        {gui.txtScratchPad, &KavettaM::popScratchPadMenu},
+        {gui.txtTIMEditor, &KavettaM::popEditMenu},
+        {gui.txtTrackNotes, &KavettaM::popEditMenu},
+        {gui.txtMovieNotes, &KavettaM::popEditMenu},
+        {gui.txtOnlineRadioNotes, &KavettaM::popEditMenu},
+        {gui.txtCreateInvoiceIntroText, &KavettaM::popEditMenu},
+        {gui.lblContactsImage, &KavettaM::popEditMenu},
+        {gui.lblImageView, &KavettaM::popImageMenu},
+        {gui.tabWeb1, &KavettaM::popWebKitMenu},
+        {gui.tabWeb2, &KavettaM::popWebKitMenu},
+        {gui.tabWeb3, &KavettaM::popWebKitMenu},
+        {gui.tabWeb4, &KavettaM::popWebKitMenu},
+        {gui.wkit1, &KavettaM::popWebKitMenu},
+        {gui.wkit2, &KavettaM::popWebKitMenu},
+        {gui.wkit3, &KavettaM::popWebKitMenu},
+        {gui.wkit4, &KavettaM::popWebKitMenu},
+        {gui.txtDF, &KavettaM::popDFMenu},
+        {gui.stabMultiMedia, &KavettaM::popMediaPlayerMenu},
+    };
+    for (const auto &[widget, pop] : menus) {
+        widget->setContextMenuPolicy(Qt::CustomContextMenu);
+        QObject::connect(widget, &QWidget::customContextMenuRequested, &w, [&w, pop] { guard(w, [&] { (w.*pop)(); }); });
+    }
+    gui.tvKavetta->setSelectionMode(QAbstractItemView::ExtendedSelection);
+}
+
+void connectTimers(KavettaM &w) {
+    struct Entry {
+        QTimer &timer;
+        int interval;
+        void (KavettaM::*work)();
+    };
+    for (const Entry &entry : std::initializer_list<Entry>{{w.SlideShowTimer, 10000, &KavettaM::SlideShow},
+                                                           {w.PlayListTimer, 2000, &KavettaM::PlayList},
+                                                           {w.SendMailStatTimer, 4000, &KavettaM::SendMailStatus},
+                                                           {w.RecvMailStatTimer, 4000, &KavettaM::ReceiveMailStatus},
+                                                           {w.VLCTimer, 2000, &KavettaM::VLCCheckAndUpdate},
+                                                           {w.TreePreviewTimer, 0, &KavettaM::TreePreview},
+                                                           {w.WatchDirTimer, 1500, &KavettaM::CheckWatchDir}}) {
+        entry.timer.setInterval(entry.interval);
+        QObject::connect(&entry.timer, &QTimer::timeout, &w, [&w, work = entry.work] { guard(w, [&] { (w.*work)(); }); });
+    }
+}
+
+// The views read the database when a date changes, and there is none yet.
+void setDates(Ui_Kavetta &gui) {
+    const QDateTime now = QDateTime::currentDateTime();
+    const QSignalBlocker quiet[] = {QSignalBlocker(gui.calTIMEdit), QSignalBlocker(gui.dteTIMStarts),
+                                    QSignalBlocker(gui.dteTIMEnds), QSignalBlocker(gui.dteTIMCurrentDateTime),
+                                    QSignalBlocker(gui.dteSearchInbox), QSignalBlocker(gui.dteSearchOutbox)};
+    gui.calTIMEdit->setSelectedDate(now.date());
+    for (QDateTimeEdit *editor : {gui.dteTIMStarts, gui.dteTIMEnds, gui.dteTIMCurrentDateTime}) {
+        editor->setLocale(QLocale::c());  // stored dates have English months
+        editor->setDisplayFormat("yyyy_MMM_dd_HH:mm");
+        editor->setDateTime(now);
+    }
+    for (QDateTimeEdit *editor : std::initializer_list<QDateTimeEdit *>{gui.dteSearchInbox, gui.dteSearchOutbox}) {
+        editor->setLocale(QLocale::c());
+        editor->setDisplayFormat("yyyy_MMM_dd");
+        editor->setDate(now.date());
+    }
+}
+
+}  // namespace
+
+KavettaM::KavettaM() {
+    KVGui.setupUi(this);
+    SetLang(*this);
+    setIcons(this);
+    setTexts(*this);
+    setWindowIcon(QIcon("./images/ui/Kavetta.png"));
+    ScreenHeight = QApplication::desktop()->height();
+
+    winPreview.setWindowFlag(Qt::ToolTip);
+    qtLabel = new QLabel;
+    qtLabel->setAlignment(Qt::AlignCenter);
+    winPreview.setCentralWidget(qtLabel);
+    rubberband = new QRubberBand(QRubberBand::Rectangle, this);
+
+    UseInvoicer = QApplication::arguments().contains("--UseInvoicer");
+    if (!UseInvoicer) {
+        KVGui.tabMainR->setTabVisible(tabInvoicer, false);
+        KVGui.tabMainR->setTabEnabled(tabInvoicer, false);
+        KVGui.xbtnNewInvoice->setEnabled(false);  // a hidden one would do too, but its frame is one pixel high
+        KVGui.btnShowTabInvoices->hide();
+        KVGui.menuNew->removeAction(KVGui.actionNewInvoice);
+    }
+
+    KVGui.txtDocEditor->setFocusPolicy(Qt::ClickFocus);
+    for (QWidget *pane : {KVGui.tabMainL, KVGui.tabMainR}) pane->setEnabled(false);  // until a database is open
+    for (QWidget *later : std::initializer_list<QWidget *>{KVGui.btnTest, KVGui.pbarKavetta, KVGui.pbarEmailSendStatus, KVGui.lblRecording})
+        later->hide();
+    for (QWidget *closed : std::initializer_list<QWidget *>{
+             KVGui.txtEmailSendTo, KVGui.txtEmailSendCc, KVGui.txtEmailSendSubject, KVGui.txtEmailAccountsNickName,
+             KVGui.txtEmailAccountsEmailAddress, KVGui.txtEmailAccountsSMTPServer, KVGui.txtEmailAccountsPOP3Server,
+             KVGui.txtEmailAccountsPOP3LoginName, KVGui.txtEmailAccountsPOP3Password, KVGui.txtEmailAccountsSMTPLoginName,
+             KVGui.txtEmailAccountsSMTPPassword, KVGui.txtPackagerName, KVGui.tvPackager, KVGui.btnPackagerSave})
+        closed->setEnabled(false);
+    KVGui.txtDocViewer->setOpenExternalLinks(false);
+    KVGui.btnEmailAccountsPOP3Select->setChecked(true);
+    KVGui.txtEmailAccountsSMTPPort->setText("465");
+    KVGui.txtEmailAccountsIMAPPort->setText("993");
+    KVGui.txtEmailAccountsPOP3Port->setText("995");
+    KVGui.txtImageResizeValue->setText("100");
+
+    markPagesAsEmpty(KVGui);
+    setDates(KVGui);
+    connectDrops(*this);
+    connectContextMenus(*this);
+    connectTimers(*this);
+    new QShortcut(QKeySequence("Ctrl+Alt+F"), this, SLOT(ToggleFullScreen()));
+    new QShortcut(QKeySequence("Ctrl+Alt+S"), this, SLOT(CopyImageFromSelection()));
+    setMouseTracking(true);
+}

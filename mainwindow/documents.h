@@ -1,0 +1,18 @@
+#pragma once
+
+#include <QString>
+#include <optional>
+
+class KavettaM;
+
+// Documents, folders and notes: one row of DocObj each, with the page as HTML.
+namespace Doc {
+
+QString GetDocDataOnly(KavettaM &w, int DBID);  // empty when there is none; "PasswdDidNotMatch" when it can't be read
+// Puts the page into the editor, or behind the page that is there. False when there is no such page or it can't be
+// read: the editor then still holds what it held.
+bool GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode);
+void GetDocDataForView(KavettaM &w, int DBID, bool InvoiceMode);
+void GetDocDataForMailEdit(KavettaM &w, int DBID);
+
+}  // namespace Doc

@@ -1,0 +1,61 @@
+#include "mainwindow/messages.h"
+
+#include <QInputDialog>
+#include <QMessageBox>
+
+#include "lang/texts.h"
+#include "mainwindow/kavettam.h"
+
+static int showBox(KavettaM &w, const QString &html, QMessageBox::StandardButtons buttons) {
+    QMessageBox box(&w);
+    box.setWindowTitle(w.ProgramName);
+    box.setText(w.msgLine);
+    box.setInformativeText(w.msgStartFormat + html + w.msgEndFormat);
+    box.setStandardButtons(buttons);
+    return box.exec();
+}
+
+void message(KavettaM &w, int number) { messageHtml(w, GetMsgHTML(number)); }
+
+void messageHtml(KavettaM &w, const QString &html) { showBox(w, html, QMessageBox::Ok); }
+
+bool ask(KavettaM &w, int number) { return askHtml(w, GetMsgHTML(number)); }
+
+bool askHtml(KavettaM &w, const QString &html) {
+    return showBox(w, html, QMessageBox::Yes | QMessageBox::No) == QMessageBox::Yes;
+}
+
+std::optional<QString> prompt(KavettaM &w, const QString &labelHtml, const QString &proposal, QSize size,
+                              QLineEdit::EchoMode echo) {
+    QInputDialog dialog(&w);
+    dialog.setWindowTitle(w.ProgramName);
+    dialog.setLabelText(labelHtml);
+    dialog.setTextEchoMode(echo);
+    dialog.setTextValue(proposal);
+    dialog.resize(size);
+    if (dialog.exec() != QDialog::Accepted) return {};
+    return dialog.textValue();
+}
+
+bool databaseIsOpen(KavettaM &w) {
+    if (!w.DBOpenWentFine) message(w, 3016);
+    return w.DBOpenWentFine;
+}
+
+int openObject(const QWidget *page) {
+    const int DBID = page->whatsThis().toInt();
+    return DBID > 0 ? DBID : -1;
+}
+
+void setOpenObject(QWidget *page, int DBID) { page->setWhatsThis(QString::number(DBID)); }
+
+PausedTimers::PausedTimers(KavettaM &w)
+    : w(w), watching(w.WatchDirTimer.isActive()), previewing(w.PreviewMode && w.TreePreviewTimer.isActive()) {
+    w.WatchDirTimer.stop();
+    w.TreePreviewTimer.stop();
+}
+
+PausedTimers::~PausedTimers() {
+    if (watching) w.WatchDirTimer.start();
+    if (previewing && w.PreviewMode) w.TreePreviewTimer.start();
+}

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <QLineEdit>
+#include <QSize>
+#include <QString>
+#include <optional>
+
+class KavettaM;
+
+// Every box and prompt of the window. Numbers are those of the language pack.
+void message(KavettaM &w, int number);
+void messageHtml(KavettaM &w, const QString &html);
+bool ask(KavettaM &w, int number);
+bool askHtml(KavettaM &w, const QString &html);
+// The text that was entered, or none when the prompt was cancelled.
+std::optional<QString> prompt(KavettaM &w, const QString &labelHtml, const QString &proposal = {}, QSize size = {400, 100},
+                              QLineEdit::EchoMode echo = QLineEdit::Normal);
+
+// Whether commands may work on the database. Tells the user (3016) when not.
+bool databaseIsOpen(KavettaM &w);
+
+// The object that a page shows; -1 for none. Kept as the page's whatsThis text.
+int openObject(const QWidget *page);
+void setOpenObject(QWidget *page, int DBID);
+
+// Stops the watched-folder and preview timers in its scope and starts those again that ran.
+class PausedTimers {
+public:
+    explicit PausedTimers(KavettaM &w);
+    ~PausedTimers();
+
+private:
+    KavettaM &w;
+    const bool watching, previewing;
+};

@@ -1,0 +1,591 @@
+// Commands that are still to be written. The file shrinks and goes.
+#include <QStatusBar>
+#include <QTextDocument>
+#include <QWebEngineView>
+
+#include "mainwindow/kavettam.h"
+
+static void notYet(KavettaM &w) { w.statusBar()->showMessage("This command is not there yet.", 4000); }
+
+// Database commands
+void KavettaM::on_actionMakeDBDist_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionOptimizeDB_triggered(bool) { notYet(*this); }
+
+// Object creation commands
+void KavettaM::on_actionNewContact_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionNewEmail_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionNewDocument_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionNewFolder_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionNewNote_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionNewOnlineRadioStation_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionNewPackage_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionNewTrack_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionNewTIM_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionNewInvoice_triggered(bool) { notYet(*this); }
+void KavettaM::on_xbtnNewContact_clicked(bool) { notYet(*this); }
+void KavettaM::on_xbtnNewEmail_clicked(bool) { notYet(*this); }
+void KavettaM::on_xbtnNewDocument_clicked(bool) { notYet(*this); }
+void KavettaM::on_xbtnNewNote_clicked(bool) { notYet(*this); }
+void KavettaM::on_xbtnNewFolder_clicked(bool) { notYet(*this); }
+void KavettaM::on_xbtnNewTIM_clicked(bool) { notYet(*this); }
+void KavettaM::on_xbtnNewInvoice_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnCreateNewTrack_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnNewPackage_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnNewTrack_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnCreateNewContact_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnNewContact_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnCreateNewEmail_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnNewEmail_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnCreateNewDocument_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnNewDocument_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnCreateNewInvoice_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnCreateNewMailAccount_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnCreateNewMovie_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnCreateNewStyle_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnNewTIM_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnCreateNewTIM_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnCreateNewOnlineRadioStream_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnCreateNewPlaylist_clicked(bool) { notYet(*this); }
+
+// Save commands
+void KavettaM::on_btnSendAndSaveTIM_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnSaveContact_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnSaveDoc_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnSaveDocEditorAsODF_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnSaveDocEditorAsHTML_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnSaveEmail_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnSaveMailAccount_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnSaveEmailEditorAsHTML_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnSaveEmailEditorAsODF_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnSaveMovie_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnSaveInvoice_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnSaveInvoiceDefaults_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnSaveOnlineRadioStream_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnSavePlaylist_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnSaveTrack_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnSaveTIM_clicked(bool) { notYet(*this); }
+
+// Tree clipboard: cut, copy and paste
+void KavettaM::on_actionCut_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionCopy_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionPaste_triggered(bool) { notYet(*this); }
+
+// Tree item commands
+void KavettaM::on_actionEditAppend_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionChangeDataType_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionConvertToFriendlyName_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionEdit_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionProperties_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionRename_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionRemove_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionExport_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionShow_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionView_triggered(bool) { notYet(*this); }
+void KavettaM::on_xbtnDeleteTreeItem_clicked(bool) { notYet(*this); }
+void KavettaM::on_xbtnExport_clicked(bool) { notYet(*this); }
+void KavettaM::on_xbtnRenameTreeItem_clicked(bool) { notYet(*this); }
+
+// Directory-structure import
+void KavettaM::on_actionImportDirectoryStructure_triggered(bool) { notYet(*this); }
+
+// Import settings and import commands
+void KavettaM::on_actionImportContacts_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionImportFiles_triggered(bool) { notYet(*this); }
+void KavettaM::on_btnImportDropped_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnImportsAddExclusion_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnImportsDeleteExclusion_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnImportsSave_clicked(bool) { notYet(*this); }
+
+// Environment settings page
+void KavettaM::on_btnOSEnvDelAppFileExtRelation_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnOSEnvAddAppFileExtRelation_clicked(bool) { notYet(*this); }
+void KavettaM::on_cbxOSEnvAppFileExtRelation_currentIndexChanged(int) {}
+void KavettaM::on_btnOSEnvBrowseAppToStart_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnOSEnvSetDefaultAppFileExt_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnOSEnvApply_clicked(bool) { notYet(*this); }
+
+// Data-encryption passwords and encryption commands
+void KavettaM::on_actionEncryptForPersonalUse_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionEncryptForSharing_triggered(bool) { notYet(*this); }
+void KavettaM::on_btnKVSaveEncryptionPasswords_clicked(bool) { notYet(*this); }
+
+// Recent objects and navigation buttons
+
+// PDF output commands
+void KavettaM::on_actionPDFA1_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionPDFA2_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionPDFA3_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionPDFA3Extra_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionPDFA4_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionPDFA4Plus_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionPDFA4Extra_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionPDFB1_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionPDFB2_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionPDFB3_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionPDFB4_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionPDFFolio_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionPDFLegal_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionPDFLegalExtra_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionPDFUSLetter_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionPDFUSLetterPlus_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionPDFUSLetterExtra_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionPDFLedger_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionPDFTabloid_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionPDFTabloidExtra_triggered(bool) { notYet(*this); }
+void KavettaM::on_btnPDFGenerate_clicked(bool) { notYet(*this); }
+
+// Document page commands
+void KavettaM::on_btnDocEditViewAndTest_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnDocumentEditDelete_clicked(bool) { notYet(*this); }
+void KavettaM::on_actionDocViewEdit_triggered(bool) { notYet(*this); }
+
+// Packager commands
+void KavettaM::on_actionPackagerDeleteTreeItem_triggered(bool) { notYet(*this); }
+void KavettaM::on_btnPackagerCancel_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnPackagerSave_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnPackagerMerge_clicked(bool) { notYet(*this); }
+
+// Image page commands
+void KavettaM::on_xbtnMakeScreenshotFromSelection_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnImageDelete_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnImageResizePreview_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnImageResizeToPaper_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnImageResizeApply_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnImageRotate_clicked(bool) { notYet(*this); }
+
+// Find, search and web navigation commands
+void KavettaM::on_xbtnFind_clicked(bool) { notYet(*this); }
+void KavettaM::on_xbtnFindNext_clicked(bool) { notYet(*this); }
+void KavettaM::on_xbtnWebPageBack_clicked(bool) { notYet(*this); }
+void KavettaM::on_xbtnWebPageForward_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnFindNext_clicked(bool) { notYet(*this); }
+
+// Character and alignment commands
+void KavettaM::on_btnAlignLeft_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnAlignRight_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnAlignCenter_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnBold_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnItalic_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnUnderline_clicked(bool) { notYet(*this); }
+void KavettaM::on_xbtnBold_clicked(bool) { notYet(*this); }
+void KavettaM::on_xbtnItalic_clicked(bool) { notYet(*this); }
+void KavettaM::on_xbtnUnderline_clicked(bool) { notYet(*this); }
+
+// Font and colour commands
+void KavettaM::on_actionChangePageBackgroundColor_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionChangeTextColor_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionChangeTextBackgroundColor_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionEnforceSelectedFontSettings_triggered(bool) { notYet(*this); }
+void KavettaM::on_btnADFS_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnADMF_clicked(bool) { notYet(*this); }
+
+// Insert commands
+void KavettaM::on_actionInsertAsLink_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionInsertDateTimeStamp_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionInsertHorizontalLine_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionInsertImage_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionInsertPageBreak_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionInsertSignature_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionInsertURL_triggered(bool) { notYet(*this); }
+
+// Clipboard commands
+void KavettaM::on_actionCopySourceToClipboard_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionEditCopy_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionEditPasteImage_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionEditPasteText_triggered(bool) { notYet(*this); }
+
+// Scratch-pad commands
+void KavettaM::on_actionStripSpaces_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionStripDots_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionStripDashes_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionStripUnderscores_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionStripDasges_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionConvertToLowerCase_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionConvertToUpperCase_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionSortAZ_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionSortZA_triggered(bool) { notYet(*this); }
+
+// Find, replace and spell-check commands
+void KavettaM::on_actionEditFind_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionEditFindNext_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionEditReplace_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionSpellCheckGetLanguage_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionSpellCheckSwitch_triggered(bool) { notYet(*this); }
+
+// Table commands
+void KavettaM::on_actionAppendTableColumns_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionAppendTableRows_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionInsertTableColumns_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionInsertTableRows_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionMergeTableCells_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionRemoveTableColumns_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionRemoveTableRows_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionSplitTableCell_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionTableBordersHide_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionTableBordersShow_triggered(bool) { notYet(*this); }
+
+// Spelling dictionaries
+void KavettaM::SpellCheckSetLanguage(int) {}
+
+// Spell check while typing
+void KavettaM::on_txtContactsEditor_cursorPositionChanged() {}
+void KavettaM::on_txtCreateInvoiceIntroText_cursorPositionChanged() {}
+void KavettaM::on_txtDocEditor_cursorPositionChanged() {}
+void KavettaM::on_txtEmailEditor_cursorPositionChanged() {}
+void KavettaM::on_txtMovieNotes_cursorPositionChanged() {}
+void KavettaM::on_txtTrackNotes_cursorPositionChanged() {}
+void KavettaM::on_txtOnlineRadioNotes_cursorPositionChanged() {}
+void KavettaM::on_txtTIMEditor_cursorPositionChanged() {}
+void KavettaM::on_txtCreateInvoiceDesc_4_cursorPositionChanged() {}
+void KavettaM::SpellCheck() {}
+
+// Spelling suggestions
+void KavettaM::SpellCheckInsertAltWord(const QString &) {}
+void KavettaM::SpellCheckInsertAltWord1() {}
+void KavettaM::SpellCheckInsertAltWord2() {}
+void KavettaM::SpellCheckInsertAltWord3() {}
+void KavettaM::SpellCheckInsertAltWord4() {}
+void KavettaM::SpellCheckInsertAltWord5() {}
+void KavettaM::SpellCheckInsertAltWord6() {}
+
+// Edit context menu
+void KavettaM::popEditMenu() {}
+
+// Tree context menu
+void KavettaM::popTreeViewMenu() {}
+
+// Character formatting commands
+void KavettaM::on_btnForeColor_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnBackColor_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnSubScript_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnSuperScript_clicked(bool) { notYet(*this); }
+void KavettaM::on_cbxFontSelect_activated(int) {}
+void KavettaM::on_cbxFontSizeSelect_activated(int) {}
+void KavettaM::on_txtDocEditor_currentCharFormatChanged() {}
+void KavettaM::on_txtEmailEditor_currentCharFormatChanged() {}
+void KavettaM::on_txtTIMEditor_currentCharFormatChanged() {}
+void KavettaM::on_txtTrackNotes_currentCharFormatChanged() {}
+
+// Font defaults and replacement settings
+void KavettaM::on_btnFontsAddReplacement_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnFontsDelReplacement_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnFontsSave_clicked(bool) { notYet(*this); }
+
+// Paragraph, list, table and insert commands
+void KavettaM::on_xbtnInsertURL_clicked(bool) { notYet(*this); }
+void KavettaM::on_xbtnInsertAsLink_clicked(bool) { notYet(*this); }
+void KavettaM::on_xbtnEditPasteImage_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnIndentLess_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnIndentMore_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnNewTable_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnListOrded_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnListUnorded_clicked(bool) { notYet(*this); }
+QString KavettaM::RemoveEmptyLinesFromDoc(QTextDocument *) { return {}; }
+
+// Find and replace
+void KavettaM::on_btnReplace_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnReplaceFindNext_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnReplaceAll_clicked(bool) { notYet(*this); }
+void KavettaM::FindIn() {}
+void KavettaM::FindNextIn() {}
+void KavettaM::FindPreviousIn() {}
+
+// Style and tag manager page commands
+void KavettaM::on_btnSaveStyleMngr_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnStyleMngrDelete_clicked(bool) { notYet(*this); }
+void KavettaM::on_cbxStyleMngrName_activated(int) {}
+void KavettaM::on_cbxStyleSelect_activated(int) {}
+void KavettaM::on_chkStyleMngrUpperCase_stateChanged() {}
+void KavettaM::on_chkStyleMngrLowerCase_stateChanged() {}
+
+// Address helpers
+QString KavettaM::GetCcToList(const QString &) { return {}; }
+QString KavettaM::GetFromMailID(const QString &) { return {}; }
+
+// Send command and send-status polling
+void KavettaM::on_btnSendEmail_clicked(bool) { notYet(*this); }
+void KavettaM::RepositionSentEmail(int) {}
+void KavettaM::SendMailStatus() {}
+
+// Receive command and receive-status polling
+void KavettaM::on_btnReceiveMail_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnReceiveMail2_clicked(bool) { notYet(*this); }
+void KavettaM::ReceiveMailStatus() {}
+
+// Mail account page
+void KavettaM::on_btnDeleteMailAccount_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnEmailAccountsPOP3Select_toggled(bool) {}
+void KavettaM::on_btnEmailAccountsIMAPSelect_toggled(bool) {}
+void KavettaM::on_cbxEmailAccountsSelectID_activated(int) {}
+void KavettaM::on_chkEmailAccountsUseSMTPSSL_stateChanged() {}
+void KavettaM::on_chkEmailAccountsUseSMTPTLS_stateChanged() {}
+void KavettaM::on_chkEmailAccountsUsePOP3SSL_stateChanged() {}
+void KavettaM::GetMailAccount() {}
+
+// Mail connection tests
+void KavettaM::on_btnTestMailConnection_clicked(bool) { notYet(*this); }
+bool KavettaM::TestIMAPConnection() { return {}; }
+bool KavettaM::TestPOP3Connection() { return {}; }
+bool KavettaM::TestSMTPConnection() { return {}; }
+
+// Address lists
+QString KavettaM::ComboBox2List(QComboBox *) { return {}; }
+void KavettaM::ComboBoxFill(QComboBox *, const QString &) {}
+QString KavettaM::GetFromNickName(const QString &) { return {}; }
+
+// Address entry fields
+void KavettaM::on_btnEmailAttach_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnEmailDelSentCc_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnEmailDelSentTo_clicked(bool) { notYet(*this); }
+void KavettaM::on_txtCreateInvoiceFor_returnPressed() {}
+void KavettaM::on_txtEmailSendTo_returnPressed() {}
+void KavettaM::on_txtEmailSendCc_returnPressed() {}
+void KavettaM::on_txtTIMInvite_returnPressed() {}
+
+// Contact page commands
+void KavettaM::on_btnContactsChangeImage_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnContactsWriteEmail_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnDeleteContact_clicked(bool) { notYet(*this); }
+
+// Inbox and outbox lists
+void KavettaM::on_btnEmailInboxShowAll_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnEmailInboxExpand_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnEmailInboxCollapse_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnEmailInboxShowToDay_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnEmailOutboxShowAll_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnEmailOutboxShowToDay_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnEmailOutboxExpand_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnEmailOutboxCollapse_clicked(bool) { notYet(*this); }
+void KavettaM::on_chkEmailInboxShowRead_stateChanged(int) {}
+void KavettaM::on_chkEmailInboxShowUnRead_stateChanged(int) {}
+void KavettaM::on_dteSearchInbox_dateChanged() {}
+void KavettaM::on_dteSearchOutbox_dateChanged() {}
+void KavettaM::on_tvInbox_itemDoubleClicked() {}
+void KavettaM::on_tvOutbox_itemDoubleClicked() {}
+
+// Search in the inbox and outbox
+void KavettaM::on_btnInboxFindNext_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnOutboxFindNext_clicked(bool) { notYet(*this); }
+void KavettaM::on_txtSearchInbox_returnPressed() {}
+void KavettaM::on_txtSearchOutbox_returnPressed() {}
+
+// Deleting mails from the e-mail page
+void KavettaM::on_btnEmailInboxDelete_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnEmailSendDelete_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnEmailViewDelete_clicked(bool) { notYet(*this); }
+
+// Attaching tree objects to the mail being written
+void KavettaM::on_actionAddAsEmailAttachment_triggered(bool) { notYet(*this); }
+void KavettaM::on_xbtnAddAsEmailAttachment_clicked(bool) { notYet(*this); }
+void KavettaM::AddAsEmailAttachment() {}
+
+// Mail commands of the tree and the mail pages
+void KavettaM::on_actionEmailThis_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionEmailForward_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionEmailReply_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionWriteEmailTo_triggered(bool) { notYet(*this); }
+void KavettaM::on_xbtnEmailThis_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnEmailViewForward_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnEmailSendRemoveEmptyLines_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnEmailViewRemoveEmptyLines_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnEmailViewReply_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnEmailViewShowImages_clicked(bool) { notYet(*this); }
+
+// Scan for remote images
+std::pair<QStringList, QStringList> KavettaM::ScanForImageURLs(const QString &) { return {}; }
+
+// Time-item controls
+void KavettaM::on_actionInvite_triggered(bool) { notYet(*this); }
+void KavettaM::on_btnGetCurrentDateTime_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnTIMDelete_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnTIMGetCurrentDateTime_clicked(bool) { notYet(*this); }
+void KavettaM::on_cbxTIMSender_activated(int) {}
+void KavettaM::on_calTIMEdit_clicked() { notYet(*this); }
+void KavettaM::on_calTIMView_clicked() { notYet(*this); }
+void KavettaM::on_calTIMEdit_currentPageChanged() {}
+void KavettaM::on_calTIMView_currentPageChanged() {}
+void KavettaM::on_dteTIMStarts_dateChanged() {}
+void KavettaM::on_lstTIMView_clicked() { notYet(*this); }
+
+// Invoice controls
+void KavettaM::on_actionUseAsInvoice_triggered(bool) { notYet(*this); }
+void KavettaM::on_btnInvoiceMailTo_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnInvoiceDelete_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnCreateInvoiceNext_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnRecalcInvoice_clicked(bool) { notYet(*this); }
+void KavettaM::SaveInvoice() {}
+
+// Embedded player controls
+void KavettaM::on_actionMediaPlay_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionMediaPause_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionMediaStop_triggered(bool) { notYet(*this); }
+void KavettaM::on_btnTrackPlay_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnTrackStop_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnTrackPause_clicked(bool) { notYet(*this); }
+void KavettaM::on_MovieTimeSlider_sliderMoved() {}
+void KavettaM::on_TrackTimeSlider_sliderMoved() {}
+void KavettaM::on_vsVolumeSlider_valueChanged() {}
+void KavettaM::ShowMetaData() {}
+void KavettaM::VLCCheckAndUpdate() {}
+
+// Play dispatcher
+void KavettaM::on_actionPlay_triggered(bool) { notYet(*this); }
+
+// Play queue
+void KavettaM::on_actionAddTrackToQueue_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionMediaRemoveFromQueue_triggered(bool) { notYet(*this); }
+void KavettaM::on_btnPlaylistPlay_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnPlaylistStop_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnPlaylistPause_clicked(bool) { notYet(*this); }
+void KavettaM::lstPlaylist_dragEnterEvent(QDragEnterEvent *) {}
+void KavettaM::lstPlaylist_dragMoveEvent(QDragMoveEvent *) {}
+void KavettaM::lstPlaylist_dropEvent(QDropEvent *) {}
+void KavettaM::AddTrackToQueue() {}
+void KavettaM::PlayList() {}
+void KavettaM::TrackFinished() {}
+
+// Removal of the shown media object
+void KavettaM::on_btnMovieDelete_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnOnlineRadioStreamDelete_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnTrackDelete_clicked(bool) { notYet(*this); }
+
+// Online radio streams: stream playlists and the radio page
+void KavettaM::on_btnOnlineRadioStreamPause_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnOnlineRadioStreamPlay_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnOnlineRadioStreamStop_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnOnlineRadioStreamShowPage_clicked(bool) { notYet(*this); }
+void KavettaM::on_chkOnlineRadioStreamRecAsOneTrack_stateChanged() {}
+std::pair<QString, QString> KavettaM::GetRadioStreamMetaData(int) { return {}; }
+
+// Radio recording
+void KavettaM::on_btnRecord_clicked(bool) { notYet(*this); }
+
+// Movie page
+void KavettaM::on_actionMediaHideMovieNotes_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionMediaOpenWithExtApp_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionMediaShowMovieNotes_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionMediaSizeMovieBack_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionMediaSizeMovieToTab_triggered(bool) { notYet(*this); }
+void KavettaM::on_btnMovieBookmark_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnMoviePlay_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnMovieStop_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnMoviePause_clicked(bool) { notYet(*this); }
+
+// Movie streams and movie downloads
+void KavettaM::on_actionWebDownloadFromURL_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionWebDownloadVideo_triggered(bool) { notYet(*this); }
+void KavettaM::on_btnMovieDownload_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnMovieDownloadAudioOnly_clicked(bool) { notYet(*this); }
+void KavettaM::on_actionWebPlayMovieStream_triggered(bool) { notYet(*this); }
+void KavettaM::GetMetaDataForMovieDownload() {}
+
+// Web views: active view, settings and page events
+void KavettaM::on_actionWebToggleJS_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionWebTogglePlugins_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionWebClearLocalCache_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionWebToggleBrowsingMode_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionWebEnableAudioAgain_triggered(bool) { notYet(*this); }
+void KavettaM::on_wkit1_loadFinished(bool) {}
+void KavettaM::on_wkit2_loadFinished(bool) {}
+void KavettaM::on_wkit3_loadFinished(bool) {}
+void KavettaM::on_wkit4_loadFinished(bool) {}
+
+// Web navigation, links and clipboard
+void KavettaM::on_actionWebFindInPage_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionWebOpenLink_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionWebCopyPageURL_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionWebCopyLinkURL_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionWebGotoURL_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionWebCopyText_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionWebPageBack_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionWebPageForward_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionWebStop_triggered(bool) { notYet(*this); }
+void KavettaM::on_btnWebPageBack_clicked(bool) { notYet(*this); }
+void KavettaM::on_btnWebPageForward_clicked(bool) { notYet(*this); }
+void KavettaM::WebLinkHovered(const QString &) {}
+
+// Web downloads
+void KavettaM::on_actionWebDownloadImage_triggered(bool) { notYet(*this); }
+void KavettaM::WebDownloadSC(QWebEngineDownloadItem *) {}
+void KavettaM::WebDownload(QWebEngineDownloadItem *) {}
+
+// Image page commands
+void KavettaM::on_actionImageResizeToFitOnPaper_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionImageToggleHideShowTools_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionImageEncrypt_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionSaveImageAs_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionImageCopy_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionImageOpenWithExtApp_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionImageResize_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionImageRotate_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionImageZoomIn_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionImageZoomOut_triggered(bool) { notYet(*this); }
+void KavettaM::on_ImageResizeSlider_valueChanged() {}
+
+// Screen selection and screenshots
+void KavettaM::on_actionImageFromSelection_triggered(bool) { notYet(*this); }
+void KavettaM::CopyImageFromSelection() {}
+void KavettaM::mousePressEvent(QMouseEvent *) {}
+void KavettaM::mouseMoveEvent(QMouseEvent *) {}
+void KavettaM::mouseReleaseEvent(QMouseEvent *) {}
+void KavettaM::on_actionMakeScreenshotFromPage_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionMakeScreenshotFromSelection_triggered(bool) { notYet(*this); }
+void KavettaM::on_xbtnMakeScreenshotFromPage_clicked(bool) { notYet(*this); }
+
+// Slide show
+void KavettaM::on_actionStopSlideShow_triggered(bool) { notYet(*this); }
+void KavettaM::on_actionImageStopSlideShow_triggered(bool) { notYet(*this); }
+void KavettaM::LoadSlideShow() {}
+void KavettaM::SlideShow() {}
+
+// Watched import folder
+void KavettaM::CheckWatchDir() {}
+
+// File import
+void KavettaM::on_btnTest_clicked(bool) { notYet(*this); }
+void KavettaM::on_txtImportsExclude_returnPressed() {}
+void KavettaM::ImportFiles(const QStringList &, bool, bool) {}
+void KavettaM::ImportFilesDialog() {}
+
+// Opening objects in outside programs
+std::pair<QString, QString> KavettaM::DetectAppToStart(const QString &, const QString &, const QString &) { return {}; }
+void KavettaM::StartExtApp(const QString &, const QString &, int) {}
+void KavettaM::StartExtLink(const QString &) {}
+void KavettaM::ShowOrPlayData(int, int) {}
+
+// Links and double clicks
+void KavettaM::on_lstSearchFor_itemDoubleClicked() {}
+void KavettaM::on_tvKavetta_itemDoubleClicked() {}
+void KavettaM::on_txtContactsEditor_anchorClicked(const QUrl &) {}
+void KavettaM::on_txtDF_anchorClicked(const QUrl &) {}
+void KavettaM::on_txtDocViewer_anchorClicked(const QUrl &) {}
+void KavettaM::on_txtEmailEditor_anchorClicked(const QUrl &) {}
+void KavettaM::on_txtEmailViewer_anchorClicked(const QUrl &) {}
+void KavettaM::on_txtTIMEditor_anchorClicked(const QUrl &) {}
+void KavettaM::on_txtTrackNotes_anchorClicked(const QUrl &) {}
+void KavettaM::on_txtOnlineRadioNotes_anchorClicked(const QUrl &) {}
+void KavettaM::on_txtMovieNotes_anchorClicked(const QUrl &) {}
+void KavettaM::DocLinkClicked(const QUrl &) {}
+void KavettaM::OpenLinkClicked(int) {}
+
+// Main search box
+
+// Drops on the main window
+void KavettaM::lstDroppedFiles_dragEnterEvent(QDragEnterEvent *) {}
+void KavettaM::lstDroppedFiles_dragMoveEvent(QDragMoveEvent *) {}
+void KavettaM::lstDroppedFiles_dropEvent(QDropEvent *) {}
+void KavettaM::txtSearchFor_dragEnterEvent(QDragEnterEvent *) {}
+void KavettaM::txtSearchFor_dragMoveEvent(QDragMoveEvent *) {}
+void KavettaM::txtSearchFor_dropEvent(QDropEvent *) {}
+void KavettaM::txtEmailEditor_dragEnterEvent(QDragEnterEvent *) {}
+void KavettaM::txtEmailEditor_dragMoveEvent(QDragMoveEvent *) {}
+void KavettaM::txtEmailEditor_dropEvent(QDropEvent *) {}
+void KavettaM::txtDocEditor_dragEnterEvent(QDragEnterEvent *) {}
+void KavettaM::txtDocEditor_dragMoveEvent(QDragMoveEvent *) {}
+void KavettaM::txtDocEditor_dropEvent(QDropEvent *) {}
+void KavettaM::txtTIMEditor_dragEnterEvent(QDragEnterEvent *) {}
+void KavettaM::txtTIMEditor_dragMoveEvent(QDragMoveEvent *) {}
+void KavettaM::txtTIMEditor_dropEvent(QDropEvent *) {}
+
+// Renaming objects
+void KavettaM::RenameObj() {}

@@ -1,0 +1,218 @@
+#include "mainwindow/open_database.h"
+
+#include <QApplication>
+#include <QCompleter>
+#include <QDir>
+#include <QFileDialog>
+
+#include "core/paths.h"
+#include "core/schema.h"
+#include "core/secrets.h"
+#include "core/names.h"
+#include "editor/styles.h"
+#include "lang/texts.h"
+#include "mainwindow/documents.h"
+#include "mainwindow/dont_forget.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "mainwindow/settings.h"
+#include "planning/calendar.h"
+#include "tree/navigate.h"
+#include "tree/tags.h"
+#include "tree/tree.h"
+
+static const QString noDatabase = "_none_";
+static const QString openMarker = "__KV_DB_Is_Open__";
+
+// The one database of the program folder, or the user's choice; empty when there was none.
+static QString chooseFile() {
+    QStringList candidates;
+    for (const QString &name : QDir(GetKavettaPath()).entryList(QDir::AllEntries | QDir::NoDotAndDotDot))
+        if (name.contains(".db", Qt::CaseInsensitive)) candidates << name;
+    if (candidates.size() == 1) return GetKavettaPath() + candidates.first();
+    return QFileDialog::getOpenFileName(nullptr, "Open a DB or press cancel to create a new one", GetKavettaPath(),
+                                        "Kavetta DB Files (*.db *.DB)");
+}
+
+static void fillSelectors(const Ui_Kavetta &gui) {
+    const auto fill = [](QComboBox *selector, std::initializer_list<std::pair<const char *, const char *>> items) {
+        selector->clear();
+        for (const auto &[text, code] : items) selector->addItem(text, code);
+    };
+    fill(gui.cbxTIMType, {{"Standalone task", "StandaloneTask"},
+                          {"Project task", "ProjectTask"},
+                          {"Resource reservation", "ResourceReservation"},
+                          {"Meeting request", "MeetingRequest"}});
+    fill(gui.cbxTIMStatus, {{"Accepted", "Accepted"},
+                            {"Completed successfully", "CompletedSuccessfully"},
+                            {"Completed with failures", "CompletedWithFailures"},
+                            {"Declined", "Declined"},
+                            {"Failed", "Failed"},
+                            {"Request needs action", "RequestNeedsAction"},
+                            {"In progress", "InProgress"},
+                            {"Pending", "Pending"}});
+    fill(gui.cbxSearchIn, {{"Treeview", "treeview"},
+                           {"Contacts", "contacts"},
+                           {"Documents", "documents"},
+                           {"Email", "email"},
+                           {"Tracks", "tracks"},
+                           {"Radio streams", "radiostreams"},
+                           {"Movies", "movies"},
+                           {"TIM", "tim"},
+                           {"Invoices", "invoices"}});
+}
+
+// Asks for the data passwords that the database has verifiers of. False when a prompt was cancelled.
+static bool askDataPasswords(KavettaM &w, Database &db) {
+    w.PasswdPrivate = "PasswdDidNotMatch";
+    if (!db.hasTable("KVEncryption")) return true;
+    const Row verifiers = db.row("select PasswdPrivate, PasswdPublic from KVEncryption");
+    struct Question {
+        QString verifier;
+        int label, mismatch;
+        QString &password;
+    };
+    for (const Question &question : {Question{verifiers.value(0).toString(), 3160, 3010, w.PasswdPrivate},
+                                     Question{verifiers.value(1).toString(), 3161, 3011, w.PasswdPublic}}) {
+        if (!isVerifier(question.verifier)) continue;
+        const auto typed = prompt(w, GetMsgHTML(question.label), {}, {400, 100}, QLineEdit::Password);
+        if (!typed) return false;
+        if (passwordMatches(*typed, question.verifier)) {
+            question.password = *typed;
+        } else {
+            question.password = "PasswdDidNotMatch";
+            message(w, question.mismatch);
+        }
+    }
+    return true;
+}
+
+// A mark tells that a program has the file open, or that one ended without closing it.
+static bool confirmMarked(KavettaM &w, Database &db) {
+    if (!db.value("select DBName from Kavetta").toString().contains(openMarker)) return true;
+    return prompt(w, GetMsgHTML(3149)) == QString("YES");
+}
+
+DB::Opening DB::OpenDB(KavettaM &w) {
+    CreateTempDir();
+    w.DBOpenWentFine = false;
+    if (w.DBName == noDatabase) {
+        const QString chosen = chooseFile();
+        if (chosen.isEmpty()) return Opening::Cancelled;
+        w.DBName = chosen;
+    }
+    fillSelectors(w.KVGui);
+    try {
+        Database(w.DBName, Database::ReadOnly).row("select * from OSEnv");
+    } catch (const Failure &failure) {
+        messageHtml(w, GetMsgHTML(3148) + "<br><br>" + failure.html);
+        w.DBName = noDatabase;
+        return Opening::EndProgram;
+    }
+    {
+        Database db(w.DBName);
+        if (!confirmMarked(w, db)) {
+            w.DBName = noDatabase;
+            return Opening::EndProgram;
+        }
+        readSettings(w, db);
+        if (!askDataPasswords(w, db)) return Opening::Cancelled;
+        db.run("update Kavetta set DBName=:flgDBName", {{"flgDBName", openMarker}});
+    }
+    QApplication::processEvents();
+
+    ReadInTreeWidget(w);
+    TagMngr::ReadInTags(w);
+    ReadInMailAccounts(w);
+    ReadInMailContacts(w);
+    StyleMngr::ReadInStyles(w);
+    TIM::RefreshEditorView(w);
+    TIM::RefreshViewerView(w);
+    DFMngr::GetDontForget(w);
+    GetAboutDBDoc(w);
+
+    for (QAction *action : {w.KVGui.actionCreateDB, w.KVGui.actionOpenDB}) w.KVGui.menuFile->removeAction(action);
+    w.KVGui.tabMainL->setEnabled(true);
+    w.KVGui.tabMainR->setEnabled(true);
+    w.setWindowTitle(w.DBName.mid(w.DBName.lastIndexOf('/') + 1));
+    w.DBOpenWentFine = true;
+    return Opening::Opened;
+}
+
+bool DB::openAndStart(KavettaM &w) {
+    const Opening opening = OpenDB(w);
+    if (opening == Opening::Opened) {
+        KVTree::CheckTreeviewLog(w);
+        if (w.PreviewMode) w.TreePreviewTimer.start();
+        w.WatchDirTimer.start();
+    }
+    return opening != Opening::EndProgram;
+}
+
+void DB::CreateDB(KavettaM &w) {
+    const QString folder = QFileDialog::getExistingDirectory(&w, GetMsgText(3140), QDir::currentPath());
+    if (folder.isEmpty()) return;
+    const auto typed = prompt(w, GetMsgText(3141));
+    if (!typed) return;
+    const QString path = QDir(folder).filePath(FileSanatize(*typed));
+    const QString target = QString(path).remove("_empty_");
+    if (QFileInfo::exists(target)) return message(w, 3146);
+    if (target != path) {
+        createEmptyDatabase(target);
+    } else if (QFileInfo::exists(templateFile())) {
+        createDatabaseFromTemplate(target);
+    } else {
+        return message(w, 3147);
+    }
+    w.DBName = target;
+    if (!openAndStart(w)) w.close();
+}
+
+void DB::GetAboutDBDoc(KavettaM &w) {
+    int DBID = 0;
+    for (const Row &row : Database(w.DBName).rows("select docID from DocObj where docDisplayName='AboutThisDB'"))
+        DBID = row[0].toInt();
+    if (DBID == 0) return;
+    w.KVGui.tabMainR->setCurrentIndex(w.tabDocs);
+    w.KVGui.stabDocs->setCurrentWidget(w.KVGui.stabDocView);
+    Doc::GetDocDataForView(w, DBID, false);
+    KVTree::WhereAmI(w);
+    Navigate::Update(w, DBID);
+}
+
+void DB::ReadInMailAccounts(KavettaM &w) {
+    const std::initializer_list<QComboBox *> selectors = {w.KVGui.cbxEmailSender, w.KVGui.cbxEmailAccountsSelectID,
+                                                          w.KVGui.cbxEmailReceiveSelectID, w.KVGui.cbxTIMSender};
+    const auto accounts = Database(w.DBName).rows("select maID, maNickName, maIsDefault, maMailAddress from MailAccounts");
+    for (QComboBox *selector : selectors) {
+        selector->clear();
+        for (const Row &account : accounts) {
+            const bool empty = account[3].toString().trimmed().isEmpty();
+            const int place = account[2] == "N" ? selector->count() : 0;  // default accounts on top
+            selector->insertItem(place, empty ? "Empty account, remove me" : account[1].toString(), account[0]);
+            selector->setItemData(place, empty ? "nobody@localhost" : account[3], Qt::UserRole + 1);
+        }
+        selector->setCurrentIndex(0);
+    }
+}
+
+void DB::ReadInMailContacts(KavettaM &w) {
+    QStringList contacts;
+    for (const Row &row : Database(w.DBName).rows("select mcNickName, mcMailAddress from MailContacts")) {
+        QString address = row[1].toString();
+        if (address.indexOf('<') > 0) address.remove(0, address.indexOf('<'));
+        while (address.startsWith('<')) address.remove(0, 1);
+        while (address.endsWith('<')) address.chop(1);
+        while (address.startsWith('>')) address.remove(0, 1);
+        while (address.endsWith('>')) address.chop(1);
+        contacts << (row[0].toString() + ", " + address).remove('\'').remove('"').remove('\n');
+    }
+    auto *completer = new QCompleter(contacts, &w);
+    completer->setCaseSensitivity(Qt::CaseInsensitive);
+    completer->setCompletionMode(QCompleter::PopupCompletion);
+    for (QLineEdit *field : {w.KVGui.txtTIMInvite, w.KVGui.txtEmailSendCc, w.KVGui.txtEmailSendTo,
+                             w.KVGui.txtEmailViewForward, w.KVGui.txtCreateInvoiceFor})
+        field->setCompleter(completer);
+    delete w.mcCompleter;
+    w.mcCompleter = completer;
+}

@@ -1,0 +1,124 @@
+// What rests under the mouse in the tree, shown without opening it.
+#include <QToolTip>
+
+#include "core/kinds.h"
+#include "core/names.h"
+#include "editor/images.h"
+#include "mainwindow/documents.h"
+#include "mainwindow/kavettam.h"
+#include "packages/encryption.h"
+
+namespace {
+
+QString cut(const QString &text) { return text.size() > 1024 ? text.left(1024) + "........." : text; }
+
+// Text from a page may not bring tags of its own into the tool tip.
+QString plainText(const QString &html) {
+    QTextDocument document;
+    document.setHtml(html);
+    return cut(document.toPlainText().trimmed()).toHtmlEscaped();
+}
+
+// As plain text, with a line break behind each paragraph that is not empty.
+QString paragraphs(const QString &html, const QString &name = {}) {
+    QString text = QString(html).replace("</p>", "_kvpd_</p>");
+    text = plainText(text);
+    if (!name.isEmpty()) text.replace(name.toHtmlEscaped(), "<b>" + name.toHtmlEscaped() + "</b><br />");
+    return text.replace("_kvpd_", "<br />").replace("<br />\n<br />\n", "<br />");
+}
+
+QString decrypted(KavettaM &w, const QVariant &stored) {
+    return QString::fromUtf8(Decrypt::DecryptData(w, stored.toByteArray()).value_or(QByteArray()));
+}
+
+// The rich text for an item, or an empty one when there is nothing to show.
+QString previewText(KavettaM &w, int DBID, int type, const QString &name) {
+    const QString boldName = "<b>" + name.toHtmlEscaped() + "</b><br />";
+    Database db(w.DBName, Database::ReadOnly);
+    QString body;
+    if (type == Entry::Contact) {
+        const Row row = db.row("select mcMailAddress, mcNotes from MailContacts where mcID=:DBID limit 1", {{"DBID", DBID}});
+        return "<html><body><p>" + boldName + row.value(0).toString().toHtmlEscaped() + "<br /><br />" +
+               decrypted(w, row.value(1)) + "</p></body></html>";
+    }
+    if (type == Entry::Email) {
+        body = plainText(decrypted(w, db.value("select moHTMLBody from MailObj where moID=:DBID limit 1", {{"DBID", DBID}})));
+        return body.isEmpty() ? "" : "<html><body><p>" + boldName + body + "</p></body></html>";
+    }
+    if (type == Entry::Note) return Doc::GetDocDataOnly(w, DBID);
+    if (type == Entry::Document) {
+        body = paragraphs(Doc::GetDocDataOnly(w, DBID), name);
+        if (body.isEmpty()) return "";
+    } else {
+        const Row row = db.row("select timStartDate, timStartTime, timEndDate, timEndTime, timHTMLBody from TIMObj "
+                               "where timID=:DBID", {{"DBID", DBID}});
+        if (row.isEmpty()) return "";
+        const auto localTime = [&](const QString &utc) {
+            return CUTTime(utc.left(2).toInt(), utc.mid(2).toInt(), -w.KVGui.txtOSEnvTZHourOffset->text().toInt(),
+                           -w.KVGui.txtOSEnvTZMinuteOffset->text().toInt());
+        };
+        body = boldName + "Start date/time: " + row[0].toString() + "  " + localTime(row[1].toString()) +
+               "<br />End date/time: " + row[2].toString() + "  " + localTime(row[3].toString()) + "<br /><br />" +
+               paragraphs(decrypted(w, row[4]));
+    }
+    return ("<html><body><p>" + body + "</p></body></html>").replace("<br /><br /></p></body>", "</p></body>");
+}
+
+QSize previewSize(QSize image) {
+    const auto percent = [](QSize size, int part) { return QSize(size.width() * part / 100, size.height() * part / 100); };
+    if (image.width() < 40 || image.height() < 40) return percent(image, 150);
+    const QSize half = percent(image, 50);
+    return half.width() > 1024 || half.height() > 768 ? percent(half, 33) : half;
+}
+
+void showImage(KavettaM &w, int DBID) {
+    const QImage image = QImage::fromData(Image::GetImageDataOnly(w, DBID));
+    const QSize size = previewSize(image.size());
+    if (size.width() < 16 || size.height() < 16) return;
+    const QPoint mouse = QCursor::pos();
+    const int y = std::min(mouse.y() + 10, w.ScreenHeight - size.height());
+    w.qtLabel->setPixmap(QPixmap::fromImage(image.scaled(size)));
+    w.winPreview.show();
+    w.winPreview.setGeometry(QRect(QPoint(mouse.x() + 120, y), size));
+}
+
+}  // namespace
+
+void KavettaM::TreePreview() {
+    const auto nothing = [&](bool hideTip = true) {
+        winPreview.hide();
+        if (hideTip) QToolTip::hideText();
+    };
+    if (KVGui.menuTreeView->isVisible()) return nothing();
+    if (!PreviewMode) {
+        PreviewID = -1;
+        return nothing();
+    }
+    const QPoint mouse = KVGui.tvKavetta->viewport()->mapFromGlobal(QCursor::pos());
+    if (mouse.x() < 0 || mouse.y() < 0 || !KVGui.tvKavetta->isVisible()) return;
+    const QTreeWidgetItem *item =
+        KVGui.tvKavetta->viewport()->rect().contains(mouse) ? KVGui.tvKavetta->itemAt(mouse) : nullptr;
+    if (!item) {
+        PreviewID = -1;
+        return nothing(false);
+    }
+    const int DBID = item->data(0, Qt::UserRole).toInt();
+    if (DBID == PreviewID) return;
+    bool isNumber = false;
+    const int type = item->data(0, Qt::UserRole + 1).toInt(&isNumber);
+    const QString name = item->text(0);
+    PreviewID = DBID;
+    if (isNumber && (type == 502 || type == 503)) {
+        nothing();
+        return showImage(*this, DBID);
+    }
+    if (!isNumber || (type != Entry::Contact && type != Entry::Email && type != Entry::Document && type != Entry::Note &&
+                      type != Entry::TimeItem)) {
+        PreviewID = -1;
+        return nothing();
+    }
+    const QString text = previewText(*this, DBID, type, name);
+    if (text.isEmpty()) return;
+    if (type != Entry::Note) winPreview.hide();
+    QToolTip::showText(QCursor::pos(), text, KVGui.tvKavetta);
+}

@@ -1,0 +1,69 @@
+#include <QApplication>
+#include <QCloseEvent>
+#include <QDir>
+#include <QWebEngineCookieStore>
+#include <QWebEngineProfile>
+#include <QWebEngineView>
+
+#include "core/paths.h"
+#include "mainwindow/dont_forget.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "tree/tree.h"
+
+static bool isBusy(const KavettaM &w) {
+    return w.SendMailStatTimer.isActive() || w.RecvMailStatTimer.isActive() || w.DownloadInProgress;
+}
+
+static void clearWeb(const Ui_Kavetta &gui) {
+    for (QWebEngineView *view : {gui.wkit1, gui.wkit2, gui.wkit3, gui.wkit4}) {
+        view->stop();
+        view->load(QUrl("about:blank"));
+    }
+    QWebEngineProfile *profile = gui.wkit1->page()->profile();
+    profile->clearHttpCache();
+    profile->clearAllVisitedLinks();
+    profile->cookieStore()->deleteAllCookies();
+}
+
+// Saves all and ends the program. False when it has to go on: nothing was stopped then.
+static bool SaveAndQuit(KavettaM &w) {
+    if (isBusy(w)) {
+        message(w, 3118);
+        if (w.DBOpenWentFine) {
+            KVTree::SaveTreeWidget(w);
+            DFMngr::SaveDontForget(w);
+        }
+        return false;
+    }
+    if (w.DBOpenWentFine) {
+        w.CheckWatchDir();  // files that just arrived, and edits in other programs that are not back yet
+        const PausedTimers pause(w);
+        KVTree::SaveTreeWidget(w);
+        DFMngr::SaveDontForget(w);
+        Database(w.DBName).run("update Kavetta set DBName=:flgDBName", {{"flgDBName", w.DBName}});
+        w.DBOpenWentFine = false;
+    }
+    for (QTimer *timer : {&w.WatchDirTimer, &w.TreePreviewTimer, &w.PlayListTimer, &w.VLCTimer, &w.SlideShowTimer}) timer->stop();
+    if (w.flgVLCFound) w.VLCPlayer->stop();
+    clearWeb(w.KVGui);
+    w.RemoveTempFiles();
+    QApplication::quit();
+    return true;
+}
+
+void KavettaM::on_actionQuit_triggered(bool) { close(); }
+
+void KavettaM::closeEvent(QCloseEvent *qtEvent) {
+    bool quits = false;
+    guard(*this, [&] { quits = SaveAndQuit(*this); });
+    qtEvent->setAccepted(quits);
+}
+
+void KavettaM::RemoveTempFiles() {
+    RemoveTempDir();
+    if (WatchDir.isEmpty()) return;
+    // The folder may be one of the user's: only what this program wrote there goes.
+    QDir folder(WatchDir);
+    for (const QString &name : folder.entryList({"_tmpKV*"}, QDir::Files)) folder.remove(name);
+}

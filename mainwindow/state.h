@@ -1,0 +1,124 @@
+#pragma once
+
+#include <QCompleter>
+#include <QPointer>
+#include <QStringList>
+#include <QTimer>
+#include <memory>
+
+#include "media/player.h"
+
+// An item hung into the tree, as the journal and the queue of a mail run keep it
+struct TreeAddition {
+    int ParentID;
+    int DBID;
+    QString DisplayName;
+    int EntryType;
+};
+
+struct VisitedObject {
+    int DBID;
+    QString DisplayName;
+};
+
+// What the window and its operations share. Fields with the default "_none_" or "PasswdDidNotMatch" hold that text
+// while there is nothing: ask databaseIsOpen() and Encrypt's own test instead of comparing.
+struct MainState {
+    const QString ProgramName = "Kavetta";
+    const QString ProgramVersion = "2.7.8g";
+
+    // The open database
+    QString DBName = "_none_";     // names the file as soon as it is chosen, also while it is not open
+    bool DBOpenWentFine = false;   // it is open and usable
+    QString dontForgetFrom;        // the file that the don't-forget page was loaded from
+    QString WatchDir;              // the watched import folder, with its closing separator; empty for none
+    QStringList FontReplacements;  // pieces of the stored list, as they are
+    QString PasswdPublic = "PasswdDidNotMatch";
+    QString PasswdPrivate = "PasswdDidNotMatch";
+    bool MergeDBs = false;
+    QString PackageDB;
+
+    // Message boxes
+    const QString msgLine = QString(76, '_');
+    QString msgStartFormat;
+    QString msgEndFormat = "</span><p></body></html>";
+    QString VLCMessage;
+    QString PreviewOffMsg, PreviewOnMsg, SpellCheckOnMsg, SpellCheckOffMsg;
+
+    // The window
+    bool IsFrameLess = false;
+    bool fullScreen = false;
+    bool UseInvoicer = false;
+    bool PreviewMode = false;
+    int PreviewID = -1;
+    int ScreenHeight = 0;
+    // Pages of tabMainR, and the one of tabMainL that holds the don't-forget editor
+    const int tabContacts = 0, tabEmail = 1, tabDocs = 2, tabImages = 3, tabMultiMedia = 4, tabInternet = 5, tabTIM = 6,
+              tabPackager = 7, tabInvoicer = 8, tabSetup = 9;
+    const int tabDontForget = 2;
+
+    // The tree
+    bool flgAddToTreeviewLog = true;  // additions are journalled
+    bool CutInProgress = false;
+    int CopySourceNode = -1;          // identifier of the item that was cut or copied
+    QList<int> DBIDsRemovedFromDB;    // by the delete that runs now
+    QString TreeReadFrom;                    // the file whose tree is shown; it is saved into no other
+    QVector<TreeAddition> AddToTreeDelayed;  // while mails are received: the mail program's tree lacks them
+    QList<int> RemovedDuringMailRun;         // and still holds these
+    int PreviousType = 0;
+    QVector<VisitedObject> NavList;  // the oldest first, each object once
+    int idxHist = -1;
+
+    // Editing and search
+    bool flgSpellCheck = false;
+    bool flgCreateNewFolder = false;
+    bool rc = true;
+    int FindDirection = 0;
+    QString EditFindStr, CurrentSearchFor;
+    QStringList WordList;
+    QPointer<QCompleter> mcCompleter;  // the contacts, for fields that take an address
+    int idxInboxFound = 0, idxOutboxFound = 0;
+    int idxStyleMngr = 0;
+    bool ImageIsRotated = false;
+    bool flgSkipImageSliderUpdate = true;
+    bool flgRubberBand = false;
+
+    // Files in and out
+    bool flgEditByExtApp = false;
+    bool flgImportDirIsRunning = false;
+    bool DropInProgress = false;
+    QStringList DroppedFiles;
+    QString LastUsedImportDir, LastUsedSaveAsDir, LastUsedTrackDir;
+
+    // Time items
+    QString TIMStatus = "NEEDSACTION";
+
+    // Web and network
+    bool InternetConnection = true;
+    bool flgWebJS = false, flgWebPlugins = false, flgWebLocalStorage = false, flgWebPopUps = false,
+         flgWebLoadIcons = true;
+    QString CurrentWeblink;
+    QString wkit1HostUrl, wkit2HostUrl, wkit3HostUrl, wkit4HostUrl;
+    QString ProxyUser, ProxyPasswd, ProxyServer, ProxyPort, ProxySocks, VLCProxy, MovieDLProxy;
+    bool DownloadInProgress = false;
+    QString DownloadURL, DownloadExt, DownloadPage, DownloadTitle;
+    bool DownloadAudioOnly = false;
+
+    // Player
+    std::unique_ptr<Player> VLCPlayer;  // there while flgVLCFound is true
+    bool flgVLCFound = false;
+    int idxPlayList = -1;
+    bool NowPlayingIsPaused = false, PlayFromStream = false, RecAsOneTrack = false, RecordInProgress = false;
+
+    // Background programs, beside this one
+#ifdef Q_OS_WIN
+    const QString Taskfetch = "Taskfetch.exe", Taskrecv = "Taskrecv.exe", Tasksend = "Tasksend.exe",
+                  Taskmovie = "Taskmovie.exe";
+#else
+    const QString Taskfetch = "Taskfetch", Taskrecv = "Taskrecv", Tasksend = "Tasksend", Taskmovie = "Taskmovie";
+#endif
+
+    // Periodic work; all stopped at first
+    QTimer SlideShowTimer, PlayListTimer, SendMailStatTimer, RecvMailStatTimer, VLCTimer, TreePreviewTimer,
+        WatchDirTimer;
+};

@@ -1,0 +1,199 @@
+#include <QtTest>
+#include <csignal>
+#include <sys/resource.h>
+
+#include "core/binaries.h"
+#include "core/ids.h"
+#include "core/kinds.h"
+#include "core/paths.h"
+#include "core/removal.h"
+#include "core/schema.h"
+#include "core/secrets.h"
+
+class DatabaseFile : public QObject {
+    Q_OBJECT
+
+    QTemporaryDir folder;
+    QString file;
+
+    static qint64 addFile(Database &db, qint64 owner) {
+        const qint64 id = SaveBinData(db, "Picture", "picture.png", 503, "image/png,png,503,1", "data");
+        db.run("update binObj set binBelongsToID = :owner where binID = :id", {{"owner", owner}, {"id", id}});
+        return id;
+    }
+    static qint64 addRow(Database &db, int type, qint64 owner) {
+        const Kind &kind = kindOf(type);
+        const qint64 id = SetIDToUse(db);
+        db.run(QString("insert into %1 (%2, %3, %4) values (:id, :type, :owner)")
+                   .arg(kind.table, kind.key, kind.type, kind.owner),
+               {{"id", id}, {"type", type}, {"owner", owner}});
+        return id;
+    }
+    // A second program: this one, started anew.
+    static std::unique_ptr<QProcess> start(const QStringList &arguments) {
+        auto process = std::make_unique<QProcess>();
+        process->setProcessChannelMode(QProcess::ForwardedErrorChannel);
+        process->start(QCoreApplication::applicationFilePath(), arguments);
+        return process;
+    }
+    static QString failureOf(const std::function<void()> &work) {
+        try {
+            work();
+        } catch (const Failure &failure) {
+            return QString::fromUtf8(failure.what());
+        }
+        return QString();
+    }
+
+private slots:
+    void init() {
+        file = folder.filePath("Notes.db");
+        QFile::remove(file);
+        createEmptyDatabase(file);
+    }
+
+    void twoProgramsTakeIdentifiers() {
+        const auto one = start({"take", file}), two = start({"take", file});
+        QVERIFY(one->waitForFinished() && two->waitForFinished());
+        const QList<QByteArray> ids = (one->readAll() + two->readAll()).split('\n');
+        QCOMPARE(ids.size(), 1001);  // with the empty text after the last one
+        QCOMPARE(QSet<QByteArray>(ids.begin(), ids.end()).size(), 1001);
+        Database db(file);
+        QCOMPARE(db.value("select NextIDToUse from Kavetta").toInt(), 2000);
+    }
+
+    // Packages copy whole rows from one to the other.
+    void templateHasTheSameTables() {
+        const QString copy = folder.filePath("copy.db");
+        createDatabaseFromTemplate(copy);
+        Database bare(file), full(copy);
+        const char *const columns =
+            "select m.name, c.name, c.type from sqlite_master m, pragma_table_info(m.name) c "
+            "where m.type = 'table' and m.name = :table order by c.cid";
+        const auto tables = bare.rows("select name from sqlite_master where type = 'table'");
+        QVERIFY(tables.size() >= 17);
+        for (const Row &table : tables)
+            QCOMPARE(full.rows(columns, {{"table", table[0]}}), bare.rows(columns, {{"table", table[0]}}));
+        QCOMPARE(full.value("select count(*) from DocObj where docDisplayName = 'AboutThisDB'").toInt(), 1);
+        QVERIFY(full.value("select NextIDToUse from Kavetta").toInt() >
+                full.value("select max(tiID) from TreeItems").toInt());
+        QCOMPARE(bare.value("select group_concat(tiID) from TreeItems").toString(), "0,1,3,4,5,9,11,12,16");
+        QCOMPARE(bare.value("select tiType from TreeItems").toString(), "_0");
+        QCOMPARE(bare.value("select DBName from Kavetta").toString(), file);
+    }
+
+    void removalTakesWhatTheObjectOwns() {
+        Database db(file);
+        const qint64 contact = addRow(db, Entry::Contact, 1), picture = addFile(db, contact);
+        const qint64 mail1 = addRow(db, Entry::Email, contact), mail2 = addRow(db, Entry::Email, contact);
+        const qint64 attachment2 = addFile(db, mail2), attachment1 = addFile(db, mail1);
+        const qint64 note = addRow(db, Entry::Note, 3), image = addFile(db, note);
+
+        QCOMPARE(RemoveObject(db, Entry::Note, note), QVector<qint64>({note, image}));
+        QCOMPARE(RemoveObject(db, Entry::Contact, contact),
+                 QVector<qint64>({attachment1, attachment2, mail1, mail2, contact}));
+        QCOMPARE(db.value("select group_concat(binID) from binObj").toLongLong(), picture);
+        QCOMPARE(db.value("select count(*) from MailObj").toInt(), 0);
+        QCOMPARE(RemoveObject(db, 421, 4711), QVector<qint64>({4711}));  // no such row, no error
+    }
+
+    void removalKilledHalfWay() {
+        qint64 contact;
+        {
+            Database db(file);
+            contact = addRow(db, Entry::Contact, 1);
+            for (int i = 0; i < 3; ++i) addFile(db, addRow(db, Entry::Email, contact));
+            // The contact's own row takes for ever, after its mails have gone.
+            db.run(
+                "create view numbers as with recursive n(i) as (select 1 union all select i + 1 from n) select i from "
+                "n");
+            db.run("create trigger slow before delete on MailContacts begin select max(i) from numbers; end");
+        }
+        const auto other = start({"remove", file, QString::number(contact)});
+        QTRY_VERIFY(QFile::exists(file + "-journal"));
+        QTest::qWait(200);
+        QCOMPARE(other->state(), QProcess::Running);
+        other->kill();
+        QVERIFY(other->waitForFinished());
+        Database db(file);
+        QCOMPARE(db.value("select (select count(*) from MailContacts) || (select count(*) from MailObj) || "
+                          "(select count(*) from binObj)")
+                     .toString(),
+                 "133");
+    }
+
+    void failuresLeaveNothingBehind() {
+        QDir empty(folder.path());
+        QVERIFY(empty.mkdir("empty") && empty.cd("empty"));
+        const QString target = empty.filePath("New.db");
+        // As on a full disk.
+        rlimit limit;
+        getrlimit(RLIMIT_FSIZE, &limit);
+        const rlimit small{20000, limit.rlim_max};
+        std::signal(SIGXFSZ, SIG_IGN);
+        setrlimit(RLIMIT_FSIZE, &small);
+        const QString bare = failureOf([&] { createEmptyDatabase(target); });
+        const QString copied = failureOf([&] { createDatabaseFromTemplate(target); });
+        setrlimit(RLIMIT_FSIZE, &limit);
+        QVERIFY2(bare.contains(target), qPrintable(bare));
+        QVERIFY2(copied.contains(target), qPrintable(copied));
+        QCOMPARE(empty.entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot), QStringList());
+
+        QVERIFY(failureOf([&] { createEmptyDatabase(file); }).contains("already"));
+        Database db(file);
+        saveSettings(db, "ImportSettings", {"Y", 100, "", ""});
+        QVERIFY(!failureOf([&] { saveSettings(db, "ImportSettings", {"Y"}); }).isEmpty());
+        QCOMPARE(db.value("select MaxSize from ImportSettings").toInt(), 100);
+    }
+
+    void temporaryFiles() {
+        const QString first = CreateTempDir(), second = CreateTempDir();
+        QVERIFY(second.startsWith(first + "_kvtmp") && second.endsWith('/'));
+        const QString name = CreateTempFile("_tmpKV_", ".png");
+        QVERIFY(name.startsWith(second + "_tmpKV_") && name.endsWith(".png") && QFile::exists(name));
+        QVERIFY(CreateTempFile("_tmpKV_", ".png") != name);
+        RemoveTempDir();
+        QVERIFY(!QFile::exists(first));
+    }
+
+    void dataPasswords() {
+        const QString verifier = passwordVerifier("sesame ");
+        QVERIFY(isVerifier(verifier) && !isVerifier(""));
+        QVERIFY(passwordMatches("sesame ", verifier));
+        QVERIFY(!passwordMatches("sesame", verifier));
+        QVERIFY(verifier != passwordVerifier("sesame "));
+        const QString digest = "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad";
+        QVERIFY(passwordMatches("abc", digest) && !passwordMatches("abd", digest));
+    }
+
+    void serverPasswords() {
+        qputenv("XDG_CONFIG_HOME", folder.filePath("config").toLocal8Bit());
+        const QString sealed = sealPassword("s3cret\u00e4");
+        QVERIFY(!sealed.contains("s3cret"));
+        QCOMPARE(openPassword(sealed), QString("s3cret\u00e4"));
+        QCOMPARE(openPassword("plain from before"), QString("plain from before"));
+        const QFile::Permissions others = QFile::ReadGroup | QFile::ReadOther;
+        QVERIFY(!(QFile::permissions(folder.filePath("config/Kavetta/server-passwords.key")) & others));
+        qputenv("XDG_CONFIG_HOME", folder.filePath("another computer").toLocal8Bit());
+        QCOMPARE(openPassword(sealed), QString());
+        sealPassword("other");
+        QCOMPARE(openPassword(sealed), QString());
+    }
+};
+
+int main(int argc, char **argv) {
+    QCoreApplication app(argc, argv);
+    const QStringList arguments = app.arguments();
+    if (arguments.value(1) == "take") {
+        for (int i = 0; i < 500; ++i) std::printf("%lld\n", SetIDToUse(arguments[2]));
+        return 0;
+    }
+    if (arguments.value(1) == "remove") {
+        Database db(arguments[2]);
+        RemoveObject(db, Entry::Contact, arguments[3].toLongLong());
+        return 0;
+    }
+    DatabaseFile test;
+    return QTest::qExec(&test, argc, argv);
+}
+#include "database.moc"

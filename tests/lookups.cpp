@@ -1,0 +1,98 @@
+#include <QtTest>
+
+#include "core/formats.h"
+#include "core/names.h"
+#include "core/references.h"
+
+class Lookups : public QObject {
+    Q_OBJECT
+
+private slots:
+    void formats_data() {
+        QTest::addColumn<QString>("key");
+        QTest::addColumn<QString>("row");
+        QTest::addColumn<QString>("extension");
+        const char *const cases[][3] = {
+            {"Photo.JPG", "image/jpeg,jpg,502,1", ".jpg"},
+            {"c:/pictures/holiday.jpeg", "unknown/binary,bin,900,0", ".bin"},
+            {"jpeg", "unknown/binary,bin,900,0", ".bin"},
+            {"report.docx", "application/msword,doc,200,0", ".doc"},
+            {"docx", "application/vnd.openxmlformats-officedocument.wordprocessingml.document,docx,234,0", ".doc"},
+            {"page.html", "text/html,htm,602,0", ".htm"},
+            {"html", "text/html,html,603,0", ".htm"},
+            {"_kvpackage", "kavetta/package,_kvpackage,13,0", "._kvpackage"},
+            {" Image/PNG ", "image/png,png,503,1", ".png"},
+            {"text/plain,and more", "text/plain,bat,604,0", ".bat"},
+            {"text/html; charset=utf-8", "unknown/binary,bin,900,0", ".bin"},
+            {"application/vnd.openxmlformats-officedocument.wordprocessingml.document", "application/msword,doc,200,0",
+             ".doc"},
+            {"m3u", "audio/x-mpegurl,m3u,450,0", ".m3u"},
+            {"asx", "audio/x-asx,asx,450,1", ".asx"},
+            {"", "unknown/binary,bin,900,0", ".bin"},
+        };
+        for (const auto &[key, row, extension] : cases) QTest::newRow(key) << key << row << extension;
+    }
+    void formats() {
+        QFETCH(QString, key);
+        const Format format = GetFormatType(key);
+        QTEST(format.FormatData, "row");
+        QTEST(format.FileExt, "extension");
+        QCOMPARE(format.EntryType, format.FormatData.section(',', 2, 2).toInt());
+        QCOMPARE(format.flgCIDSearch, format.FormatData.endsWith(",1"));
+    }
+
+    void extensions() {
+        QCOMPARE(GetFileExtension("archive.tar.GZ"), "gz");
+        QCOMPARE(GetFileExtension("name."), "");
+        QCOMPARE(GetFileExtension("README"), ".bin");
+        QCOMPARE(GetFileExtension("c:/old.data/readme"), "data/readme");
+    }
+
+    void safeNames() {
+        const QString text = " Letter: plan (copy 2)/final? ";
+        QCOMPARE(FileSanatize(text), "Letter_ plan _copy 2__final?");
+        QCOMPARE(NameSanatize(text), "Letter: plan (copy 2)/final?");
+        QCOMPARE(FileSanatize("x,y;\\\"'"), "x_y____");
+        QCOMPARE(NameSanatize("x,y;\\\"'"), "x,y_\\__");
+        QCOMPARE(FileSanatize("  "), "");
+
+        const QString name = shortFileName(QString(300, QChar(0xe4)) + ".html");
+        QCOMPARE(name, QString(100, QChar(0xe4)) + ".html");
+        QCOMPARE(shortFileName("a.b"), "a.b");
+    }
+
+    void utcTimes_data() {
+        QTest::addColumn<QVector<int>>("time");
+        QTest::addColumn<QString>("utc");
+        QTest::newRow("ahead") << QVector<int>{10, 15, 2, 0} << "0815";
+        QTest::newRow("midnight before") << QVector<int>{0, 30, 1, 0} << "2330";
+        QTest::newRow("midnight after") << QVector<int>{22, 0, -3, 0} << "0100";
+        QTest::newRow("half an hour") << QVector<int>{12, 40, 5, 30} << "0710";
+        QTest::newRow("borrowed hour") << QVector<int>{10, 15, 5, 30} << "0445";
+        QTest::newRow("carried hour") << QVector<int>{4, 45, -5, -30} << "1015";
+    }
+    void utcTimes() {
+        QFETCH(QVector<int>, time);
+        QTEST(CUTTime(time[0], time[1], time[2], time[3]), "utc");
+    }
+
+    void timeStamps() {
+        QLocale::setDefault(QLocale::German);
+        QCOMPARE(timeStamp(QDateTime({2014, 3, 7}, {9, 5})), "2014_Mar_07_09:05");
+    }
+
+    void references() {
+        const QString html =
+            "acid: <img src=\"cid:1234\"><img src=\"cid:1234\"><a href=\"cid:1500\">cid:12345, 007</a>"
+            "<img src=\"cid:part1.x@y\"><img src=\"cid:\"><img src=\"cid:007\"> cid:";
+        QCOMPARE(ScanForCIDs(html), QStringList({"1234", "1500", "007"}));
+        QCOMPARE(ScanForCIDs(QString()), QStringList());
+
+        // New numbers that are old ones of others are the rule when files meet.
+        QCOMPARE(rewriteReferences("\"cid:1234\" \"cid:1500\" \"cid:12345\" \"cid:9\"", {{1234, 1500}, {1500, 1234}}),
+                 "\"cid:1500\" \"cid:1234\" \"cid:12345\" \"cid:9\"");
+    }
+};
+
+QTEST_GUILESS_MAIN(Lookups)
+#include "lookups.moc"

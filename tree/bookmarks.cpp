@@ -1,0 +1,37 @@
+#include "tree/bookmarks.h"
+
+#include <QWebEngineView>
+
+#include "core/binaries.h"
+#include "core/kinds.h"
+#include "lang/texts.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "tree/tree.h"
+
+static void create(KavettaM &w, const QString &name, int type, const QString &format, const QString &target,
+                   const QString &iconFile) {
+    const QString text = name.isNull() ? "" : name;
+    Database db(w.DBName);
+    const int DBID = int(SaveBinData(db, text, text, type, format, target.toUtf8()));
+    QTreeWidgetItem *item = AddItemToTree(w, w.KVGui.tvKavetta->currentItem(), DBID, text, type);
+    item->setIcon(0, KVTree::icon(iconFile));
+    w.KVGui.tvKavetta->setCurrentItem(item);
+}
+
+void BookmarkMngr::CreateWebBookmark(KavettaM &w) {
+    if (!databaseIsOpen(w)) return;
+    const QString address = w.GetActiveWeb().second->url().toString();
+    const auto name = prompt(w, GetMsgHTML(3124), address);
+    if (!name || address.isEmpty()) return;
+    create(w, *name, Entry::WebAddress, "text/url,url,7,0", address, "_web.png");
+}
+
+void BookmarkMngr::CreateTreeItemBookmark(KavettaM &w) {
+    const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
+    if (!item) return;
+    const int DBID = itemId(item);
+    const auto name = prompt(w, GetMsgHTML(3125), item->text(0));
+    if (!name) return;
+    create(w, *name, Entry::Bookmark, "text/bookmark,bmark,17,0", QString::number(DBID), "_where-am-i.png");
+}

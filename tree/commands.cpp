@@ -1,0 +1,107 @@
+// The window's commands for the tree, its history, search and tags
+#include <QMessageBox>
+#include <QWebEngineView>
+
+#include "lang/texts.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "tree/bookmarks.h"
+#include "tree/navigate.h"
+#include "tree/orphans.h"
+#include "tree/search.h"
+#include "tree/tags.h"
+#include "tree/tree.h"
+
+void KavettaM::on_actionScanDBForOrphans_triggered(bool) {
+    if (DBOpenWentFine && ask(*this, 3120)) DB::ScanDBForOrphans(*this);
+}
+
+void KavettaM::on_actionCollapseParent_triggered(bool) { KVTree::CollapseParent(*this); }
+void KavettaM::on_actionCollapseAll_triggered(bool) { KVTree::CollapseAll(*this); }
+void KavettaM::on_xbtnCollapseParent_clicked(bool) { KVTree::CollapseParent(*this); }
+void KavettaM::on_xbtnCollapseAll_clicked(bool) { KVTree::CollapseAll(*this); }
+
+void KavettaM::on_actionSortSubItems_triggered(bool) {
+    if (QTreeWidgetItem *item = KVGui.tvKavetta->currentItem()) item->sortChildren(0, Qt::AscendingOrder);
+}
+
+void KavettaM::on_actionChangeIcon_triggered(bool) {
+    if (DBOpenWentFine) KVTree::ChangeIcon(*this, "_ask_");
+}
+
+void KavettaM::on_xbtnWhereAmI_clicked(bool) {
+    KVGui.tabMainL->show();
+    KVTree::WhereAmI(*this);
+}
+void KavettaM::on_btnWhereAmI_clicked(bool) { on_xbtnWhereAmI_clicked(); }
+
+// Bookmarks and history
+void KavettaM::on_actionCopyToBookmark_triggered(bool) { BookmarkMngr::CreateTreeItemBookmark(*this); }
+void KavettaM::on_xbtnCopyToBookmark_clicked(bool) { BookmarkMngr::CreateTreeItemBookmark(*this); }
+void KavettaM::on_actionWebBookmark_triggered(bool) { BookmarkMngr::CreateWebBookmark(*this); }
+void KavettaM::on_btnNavBack_clicked(bool) { Navigate::Back(*this); }
+void KavettaM::on_btnNavForward_clicked(bool) { Navigate::Forward(*this); }
+
+static void showRecent(KavettaM &w, const QAction *action) { Navigate::ShowObject(w, action->whatsThis().toInt()); }
+void KavettaM::on_actionRecent1_triggered(bool) { showRecent(*this, KVGui.actionRecent1); }
+void KavettaM::on_actionRecent2_triggered(bool) { showRecent(*this, KVGui.actionRecent2); }
+void KavettaM::on_actionRecent3_triggered(bool) { showRecent(*this, KVGui.actionRecent3); }
+void KavettaM::on_actionRecent4_triggered(bool) { showRecent(*this, KVGui.actionRecent4); }
+void KavettaM::on_actionRecent5_triggered(bool) { showRecent(*this, KVGui.actionRecent5); }
+void KavettaM::on_actionRecent6_triggered(bool) { showRecent(*this, KVGui.actionRecent6); }
+void KavettaM::on_actionRecent7_triggered(bool) { showRecent(*this, KVGui.actionRecent7); }
+void KavettaM::on_actionRecent8_triggered(bool) { showRecent(*this, KVGui.actionRecent8); }
+void KavettaM::on_actionRecent9_triggered(bool) { showRecent(*this, KVGui.actionRecent9); }
+void KavettaM::on_actionRecent10_triggered(bool) { showRecent(*this, KVGui.actionRecent10); }
+void KavettaM::on_actionRecent11_triggered(bool) { showRecent(*this, KVGui.actionRecent11); }
+void KavettaM::on_actionRecent12_triggered(bool) { showRecent(*this, KVGui.actionRecent12); }
+
+// Tags
+void KavettaM::on_actionAddOrChangeTags_triggered(bool) { TagMngr::GetTags(*this); }
+void KavettaM::on_xbtnAddOrChangeTags_clicked(bool) { TagMngr::GetTags(*this); }
+void KavettaM::on_txtTagMngrTag_returnPressed() { TagMngr::AddTag(*this); }
+void KavettaM::on_btnTagMngrAddTag_clicked(bool) { TagMngr::AddTag(*this); }
+void KavettaM::on_btnTagMngrDeleteTag_clicked(bool) {
+    KVGui.cbxTagMngrTags->removeItem(KVGui.cbxTagMngrTags->currentIndex());
+}
+void KavettaM::on_btnTagMngrSave_clicked(bool) {
+    TagMngr::Save(*this);
+    TagMngr::ReadInTags(*this);
+}
+void KavettaM::on_cbxTagMngrTags_activated(int) {}  // choosing a word changes nothing
+
+// Search
+void KavettaM::on_btnSearchFor_clicked(bool) { KVSearch::SearchFor(*this); }
+
+static void showOnWebPage(KavettaM &w, const QUrl &address) {
+    w.KVGui.tabMainR->show();
+    w.KVGui.tabMainR->setCurrentIndex(w.tabInternet);
+    QWebEngineView *view = w.GetActiveWeb().second;
+    view->settings()->setAttribute(QWebEngineSettings::PluginsEnabled, w.flgWebPlugins);
+    view->settings()->setAttribute(QWebEngineSettings::JavascriptEnabled, w.flgWebJS);
+    view->load(address);
+}
+
+void KavettaM::on_txtSearchFor_returnPressed() {
+    QString text = KVGui.txtSearchFor->text();
+    const int tag = text.indexOf("->/:");  // of an offered tag: the word, this mark, the object
+    if (text.size() > 2) {
+        if (text.startsWith("www.", Qt::CaseInsensitive)) return showOnWebPage(*this, "http://" + text);
+        if (text.startsWith("http", Qt::CaseInsensitive)) return showOnWebPage(*this, text);
+        if (tag > 0) return Navigate::ShowObject(*this, text.mid(text.lastIndexOf("->/:") + 4).toInt());
+        if (text.startsWith("ws:", Qt::CaseInsensitive)) {
+            const QByteArray query = QUrl::toPercentEncoding(text.remove("ws:"), " ").replace(' ', '+');
+            return showOnWebPage(*this, QUrl::fromEncoded("https://www.google.com/search?q=" + query));
+        }
+    }
+    KVGui.tabMainL->show();
+    KVGui.tabMainL->setCurrentWidget(KVGui.tabSearchView);
+    KVSearch::SearchFor(*this);
+}
+
+void KavettaM::on_txtSearchResults_returnPressed() {
+    QListWidget &results = *KVGui.lstSearchFor;
+    for (int row = results.currentRow() + 1; row < results.count(); ++row)
+        if (results.item(row)->text().contains(KVGui.txtSearchResults->text(), Qt::CaseInsensitive))
+            return results.setCurrentRow(row);
+}

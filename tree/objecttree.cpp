@@ -1,0 +1,71 @@
+#include "tree/objecttree.h"
+
+#include <QDrag>
+#include <QDropEvent>
+
+int itemId(const QTreeWidgetItem *item) { return item->data(0, IdRole).toInt(); }
+
+int itemType(const QTreeWidgetItem *item) {
+    bool isNumber = false;
+    const int type = item->data(0, TypeRole).toInt(&isNumber);
+    return isNumber ? type : -1;  // stored trees hold "_0" for the root of the pages
+}
+
+ObjectTree::~ObjectTree() {
+    clear();  // while the index is still there
+}
+
+QTreeWidgetItem *ObjectTree::find(int DBID) const {
+    if (DBID < 0) return nullptr;
+    TreeItem *first = nullptr;
+    for (auto it = byId.constFind(DBID); it != byId.cend() && it.key() == DBID; ++it)
+        if (!first || it.value()->place < first->place) first = it.value();
+    return first;
+}
+
+QVector<QTreeWidgetItem *> ObjectTree::items() const {
+    QVector<QTreeWidgetItem *> all;
+    all.reserve(byId.size());
+    for (TreeItem *item : made)
+        if (item) all << item;
+    return all;
+}
+
+void ObjectTree::startDrag(Qt::DropActions supportedActions) {
+    QModelIndexList dragged;
+    for (const QModelIndex &index : selectedIndexes())
+        if (index.flags() & Qt::ItemIsDragEnabled) dragged << index;
+    if (dragged.isEmpty()) return;
+    auto *drag = new QDrag(this);
+    drag->setMimeData(model()->mimeData(dragged));
+    drag->setPixmap(viewport()->grab(visualRect(dragged.contains(currentIndex()) ? currentIndex() : dragged.first())));
+    // Qt's own version deletes the items when their new place calls it a move.
+    drag->exec(supportedActions, defaultDropAction());
+}
+
+void ObjectTree::dragEnterEvent(QDragEnterEvent *event) {
+    if (event->source() == this)
+        QTreeWidget::dragEnterEvent(event);
+    else
+        event->ignore();  // rows of other lists would become items that stand for nothing
+}
+
+void ObjectTree::dropEvent(QDropEvent *event) {
+    event->setDropAction(Qt::MoveAction);  // a copy would be a second item for the same object
+    QTreeWidget::dropEvent(event);
+}
+
+TreeItem::TreeItem(ObjectTree &tree, int DBID, const QVariant &EntryType, const QString &DisplayName)
+    : tree(tree), DBID(DBID), place(tree.made.size()) {
+    setText(0, DisplayName);
+    setData(0, IdRole, DBID);
+    setData(0, TypeRole, EntryType);
+    tree.made << this;
+    tree.byId.insert(DBID, this);
+}
+
+TreeItem::~TreeItem() {
+    tree.made[place] = nullptr;
+    tree.byId.remove(DBID, this);
+    if (tree.byId.isEmpty()) tree.made.clear();
+}

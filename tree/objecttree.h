@@ -1,0 +1,47 @@
+#pragma once
+
+#include <QMultiHash>
+#include <QTreeWidget>
+
+class TreeItem;
+
+// What column 0 of an item holds beside its text and icon
+enum ItemRole { IdRole = 32, TypeRole = 33, SourceFolderRole = 34 };
+int itemId(const QTreeWidgetItem *item);
+int itemType(const QTreeWidgetItem *item);  // -1 when it stands for no object
+
+// The tree of all objects. It finds its items by identifier at once, however many there are, and a drag never takes
+// one out of it: inside the tree items move, every other place only learns what was dropped.
+class ObjectTree : public QTreeWidget {
+    Q_OBJECT
+
+public:
+    using QTreeWidget::QTreeWidget;
+    ~ObjectTree() override;
+
+    QTreeWidgetItem *find(int DBID) const;     // the one made first; nullptr when there is none
+    QVector<QTreeWidgetItem *> items() const;  // all, in the order in which they were made
+
+protected:
+    void startDrag(Qt::DropActions supportedActions) override;
+    void dragEnterEvent(QDragEnterEvent *event) override;
+    void dropEvent(QDropEvent *event) override;
+
+private:
+    friend class TreeItem;
+    QMultiHash<int, TreeItem *> byId;
+    QVector<TreeItem *> made;  // nullptr where an item was deleted
+};
+
+// An item of the object tree, which is known there from its making to its deletion.
+class TreeItem : public QTreeWidgetItem {
+public:
+    TreeItem(ObjectTree &tree, int DBID, const QVariant &EntryType, const QString &DisplayName);
+    ~TreeItem() override;
+
+private:
+    friend class ObjectTree;
+    ObjectTree &tree;
+    const int DBID;
+    const int place;  // in the order of making
+};

@@ -1,0 +1,39 @@
+#include "tree/removal.h"
+
+#include "core/kinds.h"
+#include "core/removal.h"
+#include "mainwindow/kavettam.h"
+#include "planning/calendar.h"
+#include "tree/tree.h"
+
+void DB::RemoveTreeItemFromDB(KavettaM &w, int DBID, int EntryType) {
+    Database db(w.DBName);
+    for (qint64 removed : RemoveObject(db, EntryType, DBID)) w.DBIDsRemovedFromDB << int(removed);
+    if (EntryType == Entry::TimeItem) {
+        TIM::RefreshEditorView(w);
+        TIM::RefreshViewerView(w);
+    }
+}
+
+QVector<KVTree::Entry> KVTree::TraverseTreeItem(const QTreeWidgetItem *start) {
+    QVector<Entry> found;
+    for (int i = 0; i < start->childCount(); ++i) {
+        const QTreeWidgetItem *child = start->child(i);
+        found << Entry{itemId(child), itemType(child), child->text(0)};
+        found += TraverseTreeItem(child);
+    }
+    return found;
+}
+
+void KVTree::RemoveTreeItems(KavettaM &w) {
+    // The mail program does not know of them and writes them into its tree again.
+    if (w.RecvMailStatTimer.isActive()) w.RemovedDuringMailRun += w.DBIDsRemovedFromDB;
+    for (int DBID : std::exchange(w.DBIDsRemovedFromDB, {})) {
+        while (QTreeWidgetItem *item = TreeViewNodeSearchByID(w, DBID)) {
+            QTreeWidgetItem *parent = item->parent() ? item->parent() : w.KVGui.tvKavetta->invisibleRootItem();
+            // What hangs here without being removed itself must not leave the tree unseen.
+            if (item->childCount()) parent->insertChildren(parent->indexOfChild(item), item->takeChildren());
+            delete item;
+        }
+    }
+}

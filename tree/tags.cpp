@@ -1,0 +1,62 @@
+#include "tree/tags.h"
+
+#include <QCompleter>
+
+#include "core/schema.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "tree/tree.h"
+
+void TagMngr::GetTags(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    const QTreeWidgetItem *item = gui.tvKavetta->currentItem();
+    if (!item) return;
+    const int DBID = itemId(item);
+    const auto tags = Database(w.DBName).rows("select tagID, Tagword from Tags where tagID=:DBID", {{"DBID", DBID}});
+    gui.cbxTagMngrTags->clear();
+    for (const Row &tag : tags) gui.cbxTagMngrTags->addItem(tag[1].toString(), tag[0]);
+    gui.txtTagMngrTag->setText(item->text(0));
+    gui.lblTagMngrObjectToTag->setText(item->text(0));
+    setOpenObject(gui.stabTagMngr, DBID);
+    gui.tabMainR->setCurrentWidget(gui.tabSetup);
+    gui.stabSetup->setCurrentWidget(gui.stabTagMngr);
+}
+
+void TagMngr::AddTag(KavettaM &w) {
+    QComboBox &tags = *w.KVGui.cbxTagMngrTags;
+    const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
+    if (!item) return;
+    tags.addItem(w.KVGui.txtTagMngrTag->text(), itemId(item));
+    tags.setCurrentIndex(tags.count() - 1);
+}
+
+void TagMngr::Save(KavettaM &w) {
+    QComboBox &tags = *w.KVGui.cbxTagMngrTags;
+    const int DBID = openObject(w.KVGui.stabTagMngr);
+    if (DBID <= 0) return;
+    Database db(w.DBName);
+    createTable(db, "Tags");
+    db.transaction([&] {
+        db.run("delete from Tags where tagID=:DBID", {{"DBID", DBID}});
+        for (int i = 0; i < tags.count(); ++i) db.insert("Tags", {DBID, tags.itemText(i)});
+    });
+    tags.setCurrentIndex(tags.count() - 1);
+}
+
+void TagMngr::ReadInTags(KavettaM &w) {
+    QStringList TagList;
+    {
+        Database db(w.DBName);
+        createTable(db, "Tags");
+        for (const Row &tag : db.rows("select tagID, Tagword from Tags"))
+            TagList << tag[1].toString() + "  ->/:" + tag[0].toString();  // the search field reads the identifier back
+    }
+    QLineEdit *field = w.KVGui.txtSearchFor;
+    auto *completer = new QCompleter(TagList, field);
+    completer->setCaseSensitivity(Qt::CaseInsensitive);
+    field->setCompleter(completer);
+}
+
+void TagMngr::RemoveTags(KavettaM &w, int DBID) {
+    Database(w.DBName).run("delete from Tags where tagID=:DBID", {{"DBID", DBID}});
+}

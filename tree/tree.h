@@ -1,0 +1,59 @@
+#pragma once
+
+#include <QIcon>
+
+#include "core/database.h"
+#include "tree/objecttree.h"
+
+class KavettaM;
+
+// Hangs a new object into the tree, below New... when there is no parent, and notes it in the journal. Gives the new
+// item, or nullptr for an identifier that is none.
+QTreeWidgetItem *AddItemToTree(KavettaM &w, QTreeWidgetItem *tvParentNode, int DBID, const QString &DisplayName,
+                               int EntryType);
+
+// Switches the journal off in its scope: for many additions that are saved with the tree at their end.
+class JournalOff {
+public:
+    explicit JournalOff(KavettaM &w);
+    ~JournalOff();
+
+private:
+    KavettaM &w;
+    const bool before;
+};
+
+namespace DB {
+void ReadInTreeWidget(KavettaM &w);  // the stored tree; on failure the tree stays as it was
+}
+
+namespace KVTree {
+
+// Storage. Nothing is saved while mails are received, nor into a file that the tree was not read from.
+void SaveTreeWidget(KavettaM &w);
+void CheckTreeviewLog(KavettaM &w);    // brings back what was added after the last save
+void ReloadAfterMailRun(KavettaM &w);  // the tree that the mail program wrote, and what happened here meanwhile
+
+// The rows of a stored tree, also that of a package: every item is followed by what hangs below it.
+struct Walked {
+    QTreeWidgetItem *item;
+    int level;
+};
+QVector<Walked> TravelDownRootTree(const QTreeWidget &tree);
+void TravelDownChildTree(QTreeWidgetItem *item, int level, QVector<Walked> &found);
+Row TreeItemRecordFill(const QTreeWidgetItem *item, int level);
+
+// Lookups; nullptr when there is none
+QTreeWidgetItem *TreeViewNodeSearchByID(KavettaM &w, int DBID);
+QTreeWidgetItem *TreeViewNodeSearchByText(KavettaM &w, const QString &text);
+
+// Icons, by the names of the files in images/treeview
+QIcon icon(const QString &IconFile);
+void ChangeIcon(KavettaM &w, const QString &IconFile);  // of the current item; "_ask_" lets the user choose
+
+// The view
+void WhereAmI(KavettaM &w);  // goes to the object that the page on the right shows
+void CollapseParent(KavettaM &w);
+void CollapseAll(KavettaM &w);
+
+}  // namespace KVTree
