@@ -1,5 +1,5 @@
 // The window's commands for the tree, its history, search and tags
-#include <QMessageBox>
+#include <QWebEngineSettings>
 #include <QWebEngineView>
 
 #include "lang/texts.h"
@@ -33,7 +33,6 @@ void KavettaM::on_xbtnWhereAmI_clicked(bool) {
     KVGui.tabMainL->show();
     KVTree::WhereAmI(*this);
 }
-void KavettaM::on_btnWhereAmI_clicked(bool) { on_xbtnWhereAmI_clicked(); }
 
 // Bookmarks and history
 void KavettaM::on_actionCopyToBookmark_triggered(bool) { BookmarkMngr::CreateTreeItemBookmark(*this); }
