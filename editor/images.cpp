@@ -4,6 +4,7 @@
 #include <QTextDocument>
 #include <QUrl>
 
+#include "core/database.h"
 #include "mainwindow/kavettam.h"
 #include "packages/encryption.h"
 

@@ -2,6 +2,7 @@
 
 #include <QTextBlockFormat>
 
+#include "core/database.h"
 #include "core/references.h"
 #include "editor/images.h"
 #include "mainwindow/kavettam.h"
@@ -68,7 +69,7 @@ bool Doc::GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
 
 void Doc::GetDocDataForView(KavettaM &w, int DBID, bool InvoiceMode) {
     const Ui_Kavetta &gui = w.KVGui;
-    QTextBrowser *viewer = InvoiceMode ? gui.txtInvoiceViewer : gui.txtDocViewer;
+    QTextEdit *viewer = InvoiceMode ? gui.txtInvoiceViewer : gui.txtDocViewer;
     viewer->clear();
     const auto page = readPage(w, DBID);
     if (!page) return;

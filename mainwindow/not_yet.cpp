@@ -109,8 +109,6 @@ void KavettaM::on_actionEncryptForPersonalUse_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionEncryptForSharing_triggered(bool) { notYet(*this); }
 void KavettaM::on_btnKVSaveEncryptionPasswords_clicked(bool) { notYet(*this); }
 
-// Recent objects and navigation buttons
-
 // PDF output commands
 void KavettaM::on_actionPDFA1_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionPDFA2_triggered(bool) { notYet(*this); }
@@ -567,8 +565,6 @@ void KavettaM::on_txtOnlineRadioNotes_anchorClicked(const QUrl &) {}
 void KavettaM::on_txtMovieNotes_anchorClicked(const QUrl &) {}
 void KavettaM::DocLinkClicked(const QUrl &) {}
 void KavettaM::OpenLinkClicked(int) {}
-
-// Main search box
 
 // Drops on the main window
 void KavettaM::lstDroppedFiles_dragEnterEvent(QDragEnterEvent *) {}

@@ -205,7 +205,7 @@ void DB::ReadInMailContacts(KavettaM &w) {
         while (address.endsWith('<')) address.chop(1);
         while (address.startsWith('>')) address.remove(0, 1);
         while (address.endsWith('>')) address.chop(1);
-        contacts << (row[0].toString() + ", " + address).remove('\'').remove('"').remove('\n');
+        contacts << QString(row[0].toString() + ", " + address).remove('\'').remove('"').remove('\n');
     }
     auto *completer = new QCompleter(contacts, &w);
     completer->setCaseSensitivity(Qt::CaseInsensitive);

@@ -1,6 +1,7 @@
 // What rests under the mouse in the tree, shown without opening it.
 #include <QToolTip>
 
+#include "core/database.h"
 #include "core/kinds.h"
 #include "core/names.h"
 #include "editor/images.h"
@@ -61,7 +62,7 @@ QString previewText(KavettaM &w, int DBID, int type, const QString &name) {
                "<br />End date/time: " + row[2].toString() + "  " + localTime(row[3].toString()) + "<br /><br />" +
                paragraphs(decrypted(w, row[4]));
     }
-    return ("<html><body><p>" + body + "</p></body></html>").replace("<br /><br /></p></body>", "</p></body>");
+    return QString("<html><body><p>" + body + "</p></body></html>").replace("<br /><br /></p></body>", "</p></body>");
 }
 
 QSize previewSize(QSize image) {
