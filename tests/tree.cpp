@@ -1,0 +1,238 @@
+#include <QtTest>
+
+#include "core/ids.h"
+#include "core/kinds.h"
+#include "core/schema.h"
+#include "core/secrets.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/open_database.h"
+#include "tests/dialogs.h"
+#include "tree/navigate.h"
+#include "tree/orphans.h"
+#include "tree/removal.h"
+#include "tree/search.h"
+#include "tree/tree.h"
+
+class Tree : public QObject {
+    Q_OBJECT
+
+    QTemporaryDir folder;
+    std::unique_ptr<KavettaM> window;
+    int files = 0;
+
+    KavettaM &w() { return *window; }
+    ObjectTree &tree() { return *window->KVGui.tvKavetta; }
+    Database db() { return Database(window->DBName); }
+
+    QTreeWidgetItem *add(int parent, int id, const QString &name, int type = Entry::Document) {
+        return AddItemToTree(w(), tree().find(parent), id, name, type);
+    }
+    // What a person sees, and what a click would open
+    QStringList lines() {
+        QStringList all;
+        for (const KVTree::Walked &walked : KVTree::TravelDownRootTree(tree())) {
+            const QTreeWidgetItem *item = walked.item;
+            const QImage icon = item->icon(0).pixmap(22, 22).toImage().convertToFormat(QImage::Format_ARGB32);
+            all << QString("%1%2 %3 %4 %5 icon %6")
+                       .arg(QString(qMin(walked.level, 31), ' '), item->text(0), item->data(0, IdRole).toString(),
+                            item->data(0, TypeRole).toString())
+                       .arg(int(item->flags()))
+                       .arg(qHashBits(icon.constBits(), icon.sizeInBytes()));
+        }
+        return all;
+    }
+    QString parentOf(int id) {
+        const QTreeWidgetItem *item = tree().find(id);
+        return item && item->parent() ? item->parent()->text(0) : QString();
+    }
+
+private slots:
+    void initTestCase() { window = std::make_unique<KavettaM>(); }
+    void init() {
+        w().DBName = folder.filePath(QString::number(++files) + ".db");
+        createEmptyDatabase(w().DBName);
+        w().DBOpenWentFine = true;
+        DB::ReadInTreeWidget(w());
+        KVTree::CheckTreeviewLog(w());
+    }
+    void cleanupTestCase() { window.reset(); }
+
+    void comesBackAsItWasSaved() {
+        QPixmap red(22, 22);
+        red.fill(Qt::red);
+        QPixmap small(9, 7);
+        small.fill(Qt::blue);
+        add(Root::Documents, 1001, "It's 100% \"mine\"\n\u4f60 \U0001F600 <b>&")->setIcon(0, QIcon(red));
+        add(1001, 1002, "007")->setIcon(0, QIcon(small));
+        add(Root::Documents, 1003, "");
+        for (int depth = 2, parent = 1003; depth <= 40; ++depth, ++parent) add(parent, parent + 1, "deep");
+        const QStringList before = lines();
+
+        KVTree::SaveTreeWidget(w());
+        add(1001, 5000, "not saved");
+        DB::ReadInTreeWidget(w());
+        QCOMPARE(lines(), before);
+        QCOMPARE(db().value("select max(tiLevel) from TreeItems").toInt(), 40);
+        QCOMPARE(db().value("select typeof(tiIconData) from TreeItems where tiID = 1003").toString(), "text");
+        QCOMPARE(tree().find(1002)->parent(), tree().find(1001));
+    }
+
+    void whatWasAddedSinceTheSaveIsBackOnceAfterACrash() {
+        add(Root::Documents, 1001, "Saved");
+        KVTree::SaveTreeWidget(w());
+        add(1001, 1002, "7");
+        add(1002, 1003, "Below the new one");
+        w().RecvMailStatTimer.start(1000000);  // journalled now, and again when the queue is worked off
+        add(4711, 1004, "Its parent is gone");
+        w().RecvMailStatTimer.stop();
+        KVTree::ReloadAfterMailRun(w());
+
+        for (int crash = 0; crash < 2; ++crash) {
+            DB::ReadInTreeWidget(w());
+            QVERIFY(!tree().find(1002));
+            DialogAnswers told({"ok"});
+            KVTree::CheckTreeviewLog(w());
+            QVERIFY(told.waiting.isEmpty());
+            QCOMPARE(parentOf(1002), "Saved");
+            QCOMPARE(tree().find(1002)->text(0), "7 (restored)");
+            QCOMPARE(parentOf(1003), "7 (restored)");
+            QCOMPARE(tree().find(1004)->parent(), tree().find(Root::New));
+            QCOMPARE(lines().filter("(restored)").size(), 3);
+        }
+        KVTree::SaveTreeWidget(w());
+        DB::ReadInTreeWidget(w());
+        KVTree::CheckTreeviewLog(w());
+        QCOMPARE(lines().filter("(restored)").size(), 3);
+    }
+
+    void aTreeThatWasNeverReadIsNotSaved() {
+        add(Root::Documents, 1001, "Years of work");
+        KVTree::SaveTreeWidget(w());
+        const int rows = db().value("select count(*) from TreeItems").toInt();
+        const QString locked = w().DBName;
+        Database other(locked);
+        saveSettings(other, "KVEncryption", {passwordVerifier("secret"), "_none_"});
+
+        init();  // another one is shown
+        w().DBName = locked;
+        DialogAnswers refused({"cancel"});
+        QCOMPARE(DB::OpenDB(w()), DB::Opening::Cancelled);
+        KVTree::SaveTreeWidget(w());
+        QCOMPARE(Database(locked).value("select count(*) from TreeItems").toInt(), rows);
+    }
+
+    void aMailRunKeepsWhatHappenedMeanwhile() {
+        add(Root::Documents, 1001, "Deleted meanwhile");
+        KVTree::SaveTreeWidget(w());
+        w().RecvMailStatTimer.start(1000000);
+        QPixmap red(22, 22);
+        red.fill(Qt::red);
+        add(Root::Documents, 1002, "Written meanwhile")->setIcon(0, QIcon(red));
+        w().DBIDsRemovedFromDB << 1001;
+        KVTree::RemoveTreeItems(w());
+        KVTree::SaveTreeWidget(w());  // refused: the mail program writes the tree
+        db().insert("TreeItems", {1003, 2, 1, 1, 0, "New mail", "Contacts", ""});
+        w().RecvMailStatTimer.stop();
+        KVTree::ReloadAfterMailRun(w());
+        QVERIFY(!tree().find(1001));
+        QVERIFY(tree().find(1003));
+        QCOMPARE(lines().filter("Written meanwhile").size(), 1);
+        QVERIFY(!tree().find(1002)->icon(0).isNull());
+        KVTree::ReloadAfterMailRun(w());  // the next one
+        QVERIFY(!tree().find(1002));
+    }
+
+    void deletingAContactTakesItsMailsAndNothingElse() {
+        db().run("insert into MailContacts (mcID, mcType) values (1001, 1)");
+        db().run("insert into MailObj (moID, moType, moBelongsToID) values (1002, 2, 1001)");
+        db().run("insert into DocObj (docID, docType) values (1003, 3)");
+        add(Root::Contacts, 1001, "Ann", Entry::Contact);
+        add(Root::Documents, 1002, "Her mail", Entry::Email);
+        add(1002, 1003, "My notes on it");
+        DB::RemoveTreeItemFromDB(w(), 1001, Entry::Contact);
+        KVTree::RemoveTreeItems(w());
+        QVERIFY(!tree().find(1001) && !tree().find(1002));
+        QCOMPARE(tree().find(1003)->parent(), tree().find(Root::Documents));
+        QCOMPARE(db().value("select count(*) from MailObj").toInt(), 0);
+    }
+
+    void theOrphanScanBringsBackWhatNoItemShows() {
+        db().run("insert into DocObj (docID, docType, docBelongsToID, docDisplayName) values (1001, 3, 3, 'Letter')");
+        db().run("insert into binObj (binID, binType, binBelongsToID, binDisplayName) values"
+                 "(1002, 503, 1001, 'Picture in it'), (1003, 210, 4711, 'Bill.PDF'), (1004, 6, 4711, 'Note')");
+        for (int root : {Root::Documents, Root::New, Root::Binaries}) delete tree().find(root);
+        DB::ScanDBForOrphans(w());
+        QCOMPARE(parentOf(1001), "Documents");
+        QCOMPARE(parentOf(1002), "Letter");
+        QCOMPARE(parentOf(1003), "Binaries");
+        QVERIFY(parentOf(1004).startsWith("Lost+Found 2"));
+        const int items = lines().size();
+        DB::ScanDBForOrphans(w());
+        QCOMPARE(lines().size(), items + 1);  // the folder of the second scan
+        QVERIFY(w().flgAddToTreeviewLog);
+    }
+
+    void search_data() {
+        QTest::addColumn<QString>("scope");
+        QTest::addColumn<QString>("target");
+        QTest::addColumn<QStringList>("found");
+        const QString a = "\n   From Ann", x = "\n   From x@y.org", mail = "        ";
+        QTest::newRow("tree") << "treeview" << " \u00c4PFEL " << QStringList{"    Gr\u00fcne \u00e4pfel"};
+        QTest::newRow("documents") << "documents" << "100%" << QStringList{"    Plan"};
+        QTest::newRow("quote") << "documents" << "'" << QStringList{};
+        QTest::newRow("placeholder") << "documents" << "none" << QStringList{};
+        QTest::newRow("placeholder that counts") << "tracks" << "none" << QStringList{"    Artist Bach - :\n         Suites"};
+        QTest::newRow("senders") << "email" << "hello"
+                                 << QStringList{a, mail + "1", mail + "2", x, mail + "3", a, mail + "4"};
+        QTest::newRow("address") << "documents" << "ANN@" << QStringList{"    ann"};
+    }
+    void search() {
+        QFETCH(QString, scope);
+        QFETCH(QString, target);
+        QFETCH(QStringList, found);
+        add(Root::Documents, 1001, "Gr\u00fcne \u00e4pfel");
+        db().run("insert into DocObj (docID, docDisplayName, docData) values"
+                 "(1002, 'Plan', '<p>100% SURE</p>'), (1003, 'Empty', '_none_')");
+        db().run("insert into TrackObj (toID, toArtist, toAlbum, toNotes) values (1004, 'Bach', 'Suites', '_none_')");
+        db().run("insert into MailContacts (mcID, mcNickName, mcMailAddress) values (1005, 'Ann', 'ann@x.org')");
+        db().run("insert into MailObj (moID, moDisplayName, moSendByID, moTextBody, moHTMLBody) values"
+                 "(1, '1', 'ann@x.org', 'Hello', '_none_'), (2, '2', 'ann@x.org', '_none_', '<b>hello</b>'),"
+                 "(3, '3', 'x@y.org', 'hello', ''), (5, '5', 'x@y.org', 'bye', ''), (4, '4', 'ann@x.org', 'hello', '')");
+        QComboBox &scopes = *w().KVGui.cbxSearchIn;
+        scopes.clear();
+        scopes.addItem(scope, scope);
+        scopes.setItemData(0, scope, IdRole);
+        w().KVGui.txtSearchFor->setText(target);
+        KVSearch::SearchFor(w());
+        QStringList rows;
+        for (int i = 1; i < w().KVGui.lstSearchFor->count(); ++i) rows << w().KVGui.lstSearchFor->item(i)->text();
+        QCOMPARE(rows, found);
+    }
+
+    void historyGoesBackAndForward() {
+        for (int id : {1001, 1002, 1003}) {
+            add(Root::Documents, id, "R&D " + QString::number(id));
+            Navigate::Update(w(), id);
+        }
+        const auto current = [&] { return itemId(tree().currentItem()); };
+        for (int expected : {1003, 1002, 1001, 1001}) {
+            Navigate::Back(w());
+            QCOMPARE(current(), expected);
+        }
+        for (int expected : {1002, 1003, 1003}) {
+            Navigate::Forward(w());
+            QCOMPARE(current(), expected);
+        }
+        QCOMPARE(w().KVGui.actionRecent3->text(), "R&&D 1003");
+        QCOMPARE(w().KVGui.actionRecent3->whatsThis(), "1003");
+    }
+};
+
+int main(int argc, char **argv) {
+    QApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
+    QApplication application(argc, argv);
+    Tree test;
+    return QTest::qExec(&test, argc, argv);
+}
+
+#include "tree.moc"
