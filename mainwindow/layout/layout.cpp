@@ -17,7 +17,7 @@ void Ui_Kavetta::setupUi(QMainWindow *window) {
 
     // An action that stands only in a hidden menu bar would lose its keys.
     window->addActions(window->findChildren<QAction *>(QString(), Qt::FindDirectChildrenOnly));
-    tvKavetta->expandAll(); // tells how to open a database
+    tvKavetta->expandAll();  // tells how to open a database
     splitrKV->setSizes({384, 900});
 
     // The buttons at the side take the place of the right pane's tabs.
