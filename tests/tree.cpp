@@ -210,7 +210,6 @@ private slots:
         QComboBox &scopes = *w().KVGui.cbxSearchIn;
         scopes.clear();
         scopes.addItem(scope, scope);
-        scopes.setItemData(0, scope, IdRole);
         w().KVGui.txtSearchFor->setText(target);
         KVSearch::SearchFor(w());
         QStringList rows;
