@@ -7,3 +7,12 @@ std::pair<int, QWebEngineView *> KavettaM::GetActiveWeb() {
     const int page = KVGui.stabWeb->currentIndex();
     return {page, views[qBound(0, page, 3)]};
 }
+
+static QWebEngineView *showWebPage(KavettaM &w) {
+    w.KVGui.tabMainR->show();
+    w.KVGui.tabMainR->setCurrentIndex(w.tabInternet);
+    return w.GetActiveWeb().second;
+}
+
+void KavettaM::on_xbtnWebPageBack_clicked(bool) { showWebPage(*this)->back(); }
+void KavettaM::on_xbtnWebPageForward_clicked(bool) { showWebPage(*this)->forward(); }
