@@ -56,28 +56,10 @@ void KavettaM::on_btnSavePlaylist_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveTrack_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveTIM_clicked(bool) { notYet(*this); }
 
-// Tree clipboard: cut, copy and paste
-void KavettaM::on_actionCut_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionCopy_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPaste_triggered(bool) { notYet(*this); }
-
 // Tree item commands
-void KavettaM::on_actionEditAppend_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionChangeDataType_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionConvertToFriendlyName_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEdit_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionProperties_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRename_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRemove_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionExport_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionShow_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionView_triggered(bool) { notYet(*this); }
-void KavettaM::on_xbtnDeleteTreeItem_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnExport_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnRenameTreeItem_clicked(bool) { notYet(*this); }
-
-// Directory-structure import
-void KavettaM::on_actionImportDirectoryStructure_triggered(bool) { notYet(*this); }
 
 // Import settings and import commands
 void KavettaM::on_actionImportContacts_triggered(bool) { notYet(*this); }
@@ -123,9 +105,6 @@ void KavettaM::on_actionPDFTabloid_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionPDFTabloidExtra_triggered(bool) { notYet(*this); }
 void KavettaM::on_btnPDFGenerate_clicked(bool) { notYet(*this); }
 
-// Document page commands
-void KavettaM::on_btnDocumentEditDelete_clicked(bool) { notYet(*this); }
-
 // Packager commands
 void KavettaM::on_actionPackagerDeleteTreeItem_triggered(bool) { notYet(*this); }
 void KavettaM::on_btnPackagerCancel_clicked(bool) { notYet(*this); }
@@ -139,13 +118,6 @@ void KavettaM::on_btnImageResizePreview_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnImageResizeToPaper_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnImageResizeApply_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnImageRotate_clicked(bool) { notYet(*this); }
-
-// Find, search and web navigation commands
-void KavettaM::on_xbtnFind_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnFindNext_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnWebPageBack_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnWebPageForward_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnFindNext_clicked(bool) { notYet(*this); }
 
 // Character and alignment commands
 void KavettaM::on_btnAlignLeft_clicked(bool) { notYet(*this); }
@@ -237,9 +209,6 @@ void KavettaM::SpellCheckInsertAltWord6() {}
 
 // Edit context menu
 void KavettaM::popEditMenu() {}
-
-// Tree context menu
-void KavettaM::popTreeViewMenu() {}
 
 // Character formatting commands
 void KavettaM::on_btnForeColor_clicked(bool) { notYet(*this); }

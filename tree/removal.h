@@ -25,3 +25,10 @@ QVector<Entry> TraverseTreeItem(const QTreeWidgetItem *start);  // all below it,
 void RemoveTreeItems(KavettaM &w);
 
 }  // namespace KVTree
+
+namespace KVObject {
+
+// The current item with all below it, unless a page shows one of them.
+void DeleteObj(KavettaM &w);
+
+}  // namespace KVObject
