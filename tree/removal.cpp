@@ -50,7 +50,7 @@ void KVObject::DeleteObj(KavettaM &w) {
     const int next = below ? itemId(below) : -1;
 
     auto branch = KVTree::TraverseTreeItem(item);
-    branch << KVTree::Entry{DBID, itemType(item), item->text(0)};
+    branch << KVTree::Descendant{DBID, itemType(item), item->text(0)};
     QSet<int> open;
     for (const QString &shown : w.GetActiveIDs()) open << shown.toInt();
     for (const auto &entry : branch)
