@@ -4,7 +4,6 @@
 #include <QFile>
 #include <QImage>
 #include <QSysInfo>
-#include <QTimeZone>
 #include <chrono>
 
 #include "core/ids.h"
@@ -147,7 +146,7 @@ void create(Database &db, const Table &table) {
 
 void createTables(Database &db, const QString &DBName) {
     for (const Table &table : tables) create(db, table);
-    for (const char *index : indexes) db.run(QString("create index ") + index);
+    createIndexes(db);
 
     using namespace std::chrono;
     const qint64 microseconds =
@@ -186,6 +185,14 @@ void createTable(Database &db, const QString &table) {
     throw Failure(QString("There is no table %1.").arg(table));
 }
 
+void createIndexes(Database &db) {
+    for (const char *index : indexes) db.run(QString("create index ") + index);
+}
+
+void dropIndexes(Database &db) {
+    for (const char *index : indexes) db.run("drop index if exists " + QString(index).section(' ', 0, 0));
+}
+
 void saveSettings(Database &db, const QString &table, const QVariantList &row) {
     db.transaction([&] {
         db.run("drop table if exists " + table);
@@ -204,18 +211,7 @@ void createEmptyDatabase(const QString &file) {
     });
 }
 
-void createDatabaseFromTemplate(const QString &file) {
-    makeFile(file, [](const QString &temporary) {
-        copyTemplate(temporary);
-        // Appointments need to know how far this computer's clock is from UTC.
-        const QTimeZone zone = QTimeZone::systemTimeZone();
-        const int minutes = zone.offsetFromUtc(QDateTime::currentDateTime()) / 60;
-        Database db(temporary);
-        if (db.row("select 1 from OSEnv").isEmpty())
-            db.insert("OSEnv", {"", QString::fromLatin1(zone.id()), QString::number(minutes / 60),
-                                QString::number(minutes % 60), ""});
-    });
-}
+void createDatabaseFromTemplate(const QString &file) { makeFile(file, copyTemplate); }
 
 QString templateFile() { return GetKavettaPath() + "kvdbinit.dat"; }
 

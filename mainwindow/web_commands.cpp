@@ -1,6 +1,9 @@
+#include <QWebEngineProfile>
+#include <QWebEngineSettings>
 #include <QWebEngineView>
 
 #include "mainwindow/kavettam.h"
+#include "mainwindow/web.h"
 
 std::pair<int, QWebEngineView *> KavettaM::GetActiveWeb() {
     QWebEngineView *const views[] = {KVGui.wkit1, KVGui.wkit2, KVGui.wkit3, KVGui.wkit4};
@@ -12,6 +15,15 @@ static QWebEngineView *showWebPage(KavettaM &w) {
     w.KVGui.tabMainR->show();
     w.KVGui.tabMainR->setCurrentIndex(w.tabInternet);
     return w.GetActiveWeb().second;
+}
+
+void showOnWebPage(KavettaM &w, const QUrl &address) {
+    QWebEngineView *view = showWebPage(w);
+    for (QWebEngineSettings *settings : {view->settings(), view->page()->profile()->settings()}) {
+        settings->setAttribute(QWebEngineSettings::PluginsEnabled, w.flgWebPlugins);
+        settings->setAttribute(QWebEngineSettings::JavascriptEnabled, w.flgWebJS);
+    }
+    view->load(address);
 }
 
 void KavettaM::on_xbtnWebPageBack_clicked(bool) { showWebPage(*this)->back(); }

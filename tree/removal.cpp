@@ -17,11 +17,11 @@ void DB::RemoveTreeItemFromDB(KavettaM &w, int DBID, int EntryType) {
     }
 }
 
-QVector<KVTree::Entry> KVTree::TraverseTreeItem(const QTreeWidgetItem *start) {
-    QVector<Entry> found;
+QVector<KVTree::Descendant> KVTree::TraverseTreeItem(const QTreeWidgetItem *start) {
+    QVector<Descendant> found;
     for (int i = 0; i < start->childCount(); ++i) {
         const QTreeWidgetItem *child = start->child(i);
-        found << Entry{itemId(child), itemType(child), child->text(0)};
+        found << Descendant{itemId(child), itemType(child), child->text(0)};
         found += TraverseTreeItem(child);
     }
     return found;
@@ -50,7 +50,7 @@ void KVObject::DeleteObj(KavettaM &w) {
     const int next = below ? itemId(below) : -1;
 
     auto branch = KVTree::TraverseTreeItem(item);
-    branch << KVTree::Entry{DBID, itemType(item), item->text(0)};
+    branch << KVTree::Descendant{DBID, itemType(item), item->text(0)};
     QSet<int> open;
     for (const QString &shown : w.GetActiveIDs()) open << shown.toInt();
     for (const auto &entry : branch)
