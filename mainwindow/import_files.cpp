@@ -83,7 +83,7 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
     const int parent = current ? itemId(current) : int(Root::New);
     QString lastFolder = QDir::separator();
     const auto finish = qScopeGuard([&] {
-        DroppedFiles.clear();
+        if (FromDroppedFiles) DroppedFiles.clear();
         LastUsedImportDir = lastFolder;
         if (ShowProgressBar) KVGui.pbarKavetta->hide();
     });

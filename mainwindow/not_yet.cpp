@@ -472,22 +472,7 @@ void KavettaM::on_actionImageStopSlideShow_triggered(bool) { notYet(*this); }
 void KavettaM::LoadSlideShow() {}
 void KavettaM::SlideShow() {}
 
-// Watched import folder
-void KavettaM::CheckWatchDir() {}
-
-// Opening objects in outside programs
-std::pair<QString, QString> KavettaM::DetectAppToStart(const QString &, const QString &, const QString &) { return {}; }
-void KavettaM::StartExtApp(const QString &, const QString &, int) {}
-void KavettaM::StartExtLink(const QString &) {}
-void KavettaM::ShowOrPlayData(int, int) {}
-
 // Drops on the main window
-void KavettaM::lstDroppedFiles_dragEnterEvent(QDragEnterEvent *) {}
-void KavettaM::lstDroppedFiles_dragMoveEvent(QDragMoveEvent *) {}
-void KavettaM::lstDroppedFiles_dropEvent(QDropEvent *) {}
-void KavettaM::txtSearchFor_dragEnterEvent(QDragEnterEvent *) {}
-void KavettaM::txtSearchFor_dragMoveEvent(QDragMoveEvent *) {}
-void KavettaM::txtSearchFor_dropEvent(QDropEvent *) {}
 void KavettaM::txtEmailEditor_dragEnterEvent(QDragEnterEvent *) {}
 void KavettaM::txtEmailEditor_dragMoveEvent(QDragMoveEvent *) {}
 void KavettaM::txtEmailEditor_dropEvent(QDropEvent *) {}
