@@ -43,7 +43,7 @@ void show(KavettaM &w, QTextDocument *document, const QString &html) {
 QString Doc::GetDocDataOnly(KavettaM &w, int DBID) {
     const Row row = Database(w.DBName).row("select docData from DocObj where docID=:DBID limit 1", {{"DBID", DBID}});
     if (row.isEmpty()) return "";
-    const auto plain = Decrypt::DecryptData(w, row[0].toByteArray());
+    const auto plain = Decrypt::DecryptData(w, row[0].toByteArray(), Decrypt::OnFailure::Silent);
     return plain ? QString::fromUtf8(*plain) : "PasswdDidNotMatch";
 }
 

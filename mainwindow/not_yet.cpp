@@ -7,10 +7,6 @@
 
 static void notYet(KavettaM &w) { w.statusBar()->showMessage("This command is not there yet.", 4000); }
 
-// Database commands
-void KavettaM::on_actionMakeDBDist_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionOptimizeDB_triggered(bool) { notYet(*this); }
-
 // Object creation commands
 void KavettaM::on_actionNewContact_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewEmail_triggered(bool) { notYet(*this); }
@@ -83,22 +79,6 @@ void KavettaM::on_actionImportDirectoryStructure_triggered(bool) { notYet(*this)
 void KavettaM::on_actionImportContacts_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionImportFiles_triggered(bool) { notYet(*this); }
 void KavettaM::on_btnImportDropped_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnImportsAddExclusion_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnImportsDeleteExclusion_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnImportsSave_clicked(bool) { notYet(*this); }
-
-// Environment settings page
-void KavettaM::on_btnOSEnvDelAppFileExtRelation_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnOSEnvAddAppFileExtRelation_clicked(bool) { notYet(*this); }
-void KavettaM::on_cbxOSEnvAppFileExtRelation_currentIndexChanged(int) {}
-void KavettaM::on_btnOSEnvBrowseAppToStart_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnOSEnvSetDefaultAppFileExt_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnOSEnvApply_clicked(bool) { notYet(*this); }
-
-// Data-encryption passwords and encryption commands
-void KavettaM::on_actionEncryptForPersonalUse_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEncryptForSharing_triggered(bool) { notYet(*this); }
-void KavettaM::on_btnKVSaveEncryptionPasswords_clicked(bool) { notYet(*this); }
 
 // PDF output commands
 void KavettaM::on_actionPDFA1_triggered(bool) { notYet(*this); }
