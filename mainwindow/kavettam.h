@@ -25,6 +25,7 @@ public:
     QMainWindow winPreview;                 // shows images under the mouse
     QLabel *qtLabel = nullptr;              // inside winPreview
     QRubberBand *rubberband = nullptr;      // screen selection
+    QPoint origin;                          // where it was begun
 
 public slots:
     // Tree preview
@@ -365,6 +366,9 @@ public slots:
 
     // Tree context menu
     void popTreeViewMenu();
+
+    // Keys that mean something else in a text than in the tree
+    bool event(QEvent *event) override;
 
     // Character formatting commands
     void on_btnForeColor_clicked(bool = false);

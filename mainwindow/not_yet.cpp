@@ -52,28 +52,14 @@ void KavettaM::on_btnSavePlaylist_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveTrack_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveTIM_clicked(bool) { notYet(*this); }
 
-// Tree clipboard: cut, copy and paste
-void KavettaM::on_actionCut_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionCopy_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPaste_triggered(bool) { notYet(*this); }
-
 // Tree item commands
 void KavettaM::on_actionEditAppend_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionChangeDataType_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionConvertToFriendlyName_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionEdit_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionProperties_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRename_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRemove_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionExport_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionShow_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionView_triggered(bool) { notYet(*this); }
-void KavettaM::on_xbtnDeleteTreeItem_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnExport_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnRenameTreeItem_clicked(bool) { notYet(*this); }
-
-// Directory-structure import
-void KavettaM::on_actionImportDirectoryStructure_triggered(bool) { notYet(*this); }
 
 // Import settings and import commands
 void KavettaM::on_actionImportContacts_triggered(bool) { notYet(*this); }
@@ -112,21 +98,6 @@ void KavettaM::on_btnPackagerCancel_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnPackagerSave_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnPackagerMerge_clicked(bool) { notYet(*this); }
 
-// Image page commands
-void KavettaM::on_xbtnMakeScreenshotFromSelection_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnImageDelete_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnImageResizePreview_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnImageResizeToPaper_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnImageResizeApply_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnImageRotate_clicked(bool) { notYet(*this); }
-
-// Find, search and web navigation commands
-void KavettaM::on_xbtnFind_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnFindNext_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnWebPageBack_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnWebPageForward_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnFindNext_clicked(bool) { notYet(*this); }
-
 // Character and alignment commands
 void KavettaM::on_btnAlignLeft_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnAlignRight_clicked(bool) { notYet(*this); }
@@ -150,7 +121,6 @@ void KavettaM::on_btnADMF_clicked(bool) { notYet(*this); }
 void KavettaM::on_actionInsertAsLink_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionInsertDateTimeStamp_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionInsertHorizontalLine_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertImage_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionInsertPageBreak_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionInsertSignature_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionInsertURL_triggered(bool) { notYet(*this); }
@@ -158,7 +128,6 @@ void KavettaM::on_actionInsertURL_triggered(bool) { notYet(*this); }
 // Clipboard commands
 void KavettaM::on_actionCopySourceToClipboard_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionEditCopy_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEditPasteImage_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionEditPasteText_triggered(bool) { notYet(*this); }
 
 // Scratch-pad commands
@@ -218,9 +187,6 @@ void KavettaM::SpellCheckInsertAltWord6() {}
 // Edit context menu
 void KavettaM::popEditMenu() {}
 
-// Tree context menu
-void KavettaM::popTreeViewMenu() {}
-
 // Character formatting commands
 void KavettaM::on_btnForeColor_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnBackColor_clicked(bool) { notYet(*this); }
@@ -241,7 +207,6 @@ void KavettaM::on_btnFontsSave_clicked(bool) { notYet(*this); }
 // Paragraph, list, table and insert commands
 void KavettaM::on_xbtnInsertURL_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnInsertAsLink_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnEditPasteImage_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnIndentLess_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnIndentMore_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnNewTable_clicked(bool) { notYet(*this); }
@@ -477,33 +442,7 @@ void KavettaM::WebDownloadSC(QWebEngineDownloadItem *) {}
 void KavettaM::WebDownload(QWebEngineDownloadItem *) {}
 
 // Image page commands
-void KavettaM::on_actionImageResizeToFitOnPaper_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageToggleHideShowTools_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageEncrypt_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionSaveImageAs_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageCopy_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageOpenWithExtApp_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageResize_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageRotate_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageZoomIn_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageZoomOut_triggered(bool) { notYet(*this); }
-void KavettaM::on_ImageResizeSlider_valueChanged() {}
-
-// Screen selection and screenshots
-void KavettaM::on_actionImageFromSelection_triggered(bool) { notYet(*this); }
-void KavettaM::CopyImageFromSelection() {}
-void KavettaM::mousePressEvent(QMouseEvent *) {}
-void KavettaM::mouseMoveEvent(QMouseEvent *) {}
-void KavettaM::mouseReleaseEvent(QMouseEvent *) {}
-void KavettaM::on_actionMakeScreenshotFromPage_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionMakeScreenshotFromSelection_triggered(bool) { notYet(*this); }
-void KavettaM::on_xbtnMakeScreenshotFromPage_clicked(bool) { notYet(*this); }
-
-// Slide show
-void KavettaM::on_actionStopSlideShow_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageStopSlideShow_triggered(bool) { notYet(*this); }
-void KavettaM::LoadSlideShow() {}
-void KavettaM::SlideShow() {}
 
 // Watched import folder
 void KavettaM::CheckWatchDir() {}

@@ -21,3 +21,12 @@ void showOnWebPage(KavettaM &w, const QUrl &address) {
     }
     view->load(address);
 }
+
+static QWebEngineView *showWebPage(KavettaM &w) {
+    w.KVGui.tabMainR->show();
+    w.KVGui.tabMainR->setCurrentIndex(w.tabInternet);
+    return w.GetActiveWeb().second;
+}
+
+void KavettaM::on_xbtnWebPageBack_clicked(bool) { showWebPage(*this)->back(); }
+void KavettaM::on_xbtnWebPageForward_clicked(bool) { showWebPage(*this)->forward(); }
