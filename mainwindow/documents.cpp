@@ -167,4 +167,5 @@ void Doc::SaveDoc(KavettaM &w) {
         item->setData(0, TypeRole, docType);
         if (docType == Entry::Note) KVTree::ChangeIcon(w, "_note.png");
     }
+    if (encrypt && !Encrypt::EncryptTreeItem(w, DBID, docType, w.PasswdPrivate)) message(w, 3023);  // its pictures
 }

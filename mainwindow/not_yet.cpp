@@ -53,12 +53,8 @@ void KavettaM::on_btnSaveTrack_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveTIM_clicked(bool) { notYet(*this); }
 
 // Tree item commands
-void KavettaM::on_actionEditAppend_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEdit_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionProperties_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionExport_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionShow_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionView_triggered(bool) { notYet(*this); }
 void KavettaM::on_xbtnExport_clicked(bool) { notYet(*this); }
 
 // Import settings and import commands
@@ -88,9 +84,6 @@ void KavettaM::on_actionPDFLedger_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionPDFTabloid_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionPDFTabloidExtra_triggered(bool) { notYet(*this); }
 void KavettaM::on_btnPDFGenerate_clicked(bool) { notYet(*this); }
-
-// Document page commands
-void KavettaM::on_btnDocumentEditDelete_clicked(bool) { notYet(*this); }
 
 // Packager commands
 void KavettaM::on_actionPackagerDeleteTreeItem_triggered(bool) { notYet(*this); }
