@@ -35,7 +35,8 @@ void KavettaM::CopyImageFromSelection() {
         flgRubberBand = false;
         const QRect frame = rubberband->geometry();
         rubberband->hide();
-        const QPixmap picture = frame.isEmpty() ? QPixmap() : grab(frame);
+        const bool isClick = frame.width() <= 2 || frame.height() <= 2;
+        const QPixmap picture = isClick ? QPixmap() : grab(frame);
         on_xbtnViewAll_clicked();
         Image::Clear(*this);
         if (picture.isNull()) return;  // a way out for whoever wants none

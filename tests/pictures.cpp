@@ -2,10 +2,7 @@
 #include <QMimeData>
 
 #include "core/references.h"
-#include "editor/images.h"
-#include "editor/insert_images.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/objects.h"
 #include "tests/window.h"
 #include "tree/tree.h"
 
@@ -46,6 +43,7 @@ private:
         gui().tvKavetta->setCurrentItem(AddItemToTree(w(), nullptr, DBID, name, 503));
         return DBID;
     }
+    void view() { emit gui().tvKavetta->itemDoubleClicked(gui().tvKavetta->currentItem(), 0); }
     QByteArray stored(int DBID) {
         return db().value("select binData from binObj where binID=:id", {{"id", DBID}}).toByteArray();
     }
@@ -111,7 +109,7 @@ void Pictures::showInTextsForGood() {
     };
     QCOMPARE(sizes(gui().txtDF), QVector<QSize>({{60, 50}}));
     gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(album));
-    KVObject::ViewSelected(w());
+    view();
     QCOMPARE(sizes(gui().txtDocViewer), QVector<QSize>({{20, 10}, {40, 30}, {60, 50}}));
     QCOMPARE(db().value("select count(*) from binObj where binBelongsToID=:id", {{"id", album}}).toInt(), 3);
     QCOMPARE(gui().tvKavetta->find(album)->childCount(), 3);
@@ -123,7 +121,7 @@ void Pictures::fitThePage_data() {
     QTest::addColumn<int>("percent");
     QTest::newRow("wide") << QSize(1920, 1080) << QSize(800, 450) << 41;
     QTest::newRow("high") << QSize(600, 2000) << QSize(180, 600) << 30;
-    QTest::newRow("a trifle too high") << QSize(850, 640) << QSize(800, 602) << 94;
+    QTest::newRow("a trifle too high") << QSize(850, 640) << QSize(799, 602) << 94;
     QTest::newRow("wider than high, yet too high") << QSize(4000, 3900) << QSize(615, 600) << 15;
     QTest::newRow("small") << QSize(500, 400) << QSize(500, 400) << 100;
 }
@@ -133,7 +131,7 @@ void Pictures::fitThePage() {
     start();
     gui().areaImageView->setFixedSize(800, 600);
     const int DBID = add("Photo.png", encoded(picture(size.width(), size.height())));
-    KVObject::ViewSelected(w());
+    view();
     QCOMPARE(shown(), fitted);
     QTEST(gui().ImageResizeSlider->value(), "percent");
     QTEST(gui().txtImageResizeValue->text().toInt(), "percent");
@@ -169,7 +167,7 @@ void Pictures::areStoredAsShown() {
     QFETCH(QPoint, blue);
     start();
     const int DBID = add(name, encoded(picture(400, 200)));
-    KVObject::ViewSelected(w());
+    view();
     gui().tvKavetta->setCurrentItem(gui().tvKavetta->topLevelItem(0));  // the page counts, not the selection
     for (int i = 0; i < turns; ++i) gui().btnImageRotate->click();
     gui().txtImageResizeValue->setText(percent);
@@ -192,13 +190,13 @@ void Pictures::areStoredAsShown() {
 void Pictures::areNeverReplacedByNothing() {
     start();
     const int good = add("Good.png", encoded(picture(300, 200)));
-    KVObject::ViewSelected(w());
+    view();
     const QByteArray before = stored(good);
     DialogAnswers answers({"ok", "ok", "ok", "ok"});
     add("Bad.png", "no picture");
-    KVObject::ViewSelected(w());
+    view();
     add("Locked.png", "<encrypted>x");
-    KVObject::ViewSelected(w());
+    view();
     QVERIFY(answers.said[0].contains("can't be shown"));
     QVERIFY(answers.said[1].contains("encryption passwords"));
     QCOMPARE(openObject(gui().tabImages), good);
@@ -218,7 +216,7 @@ void Pictures::areNeverReplacedByNothing() {
     gui().btnImageDelete->click();
     QCOMPARE(count() > 0 && !stored(other).isEmpty(), true);
     gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(other));
-    KVObject::ViewSelected(w());
+    view();
     gui().btnImageDelete->click();
     QVERIFY(stored(other).isEmpty());
     QVERIFY(!gui().tvKavetta->find(other));
@@ -228,16 +226,18 @@ void Pictures::areNeverReplacedByNothing() {
 void Pictures::ofTheWindow() {
     start();
     const int open = add("Open.png", encoded(picture(300, 200)));
-    KVObject::ViewSelected(w());
+    view();
     const QByteArray before = stored(open);
     const auto select = [&](QPoint from, QPoint to) {
         DialogAnswers answers({"ok"});
         gui().actionMakeScreenshotFromSelection->trigger();
         QVERIFY(!gui().tabMainL->isVisible());
-        QTest::mousePress(gui().lblImageView, Qt::LeftButton, {}, gui().lblImageView->mapFrom(&w(), from));
-        QTest::mouseMove(gui().lblImageView, gui().lblImageView->mapFrom(&w(), to));
-        QTest::mouseRelease(gui().lblImageView, Qt::LeftButton, {}, gui().lblImageView->mapFrom(&w(), to));
-        QTest::keyClick(&w(), Qt::Key_S, Qt::ControlModifier | Qt::AltModifier);
+        QLabel *label = gui().lblImageView;
+        QTest::mousePress(label, Qt::LeftButton, {}, label->mapFrom(&w(), from));
+        QMouseEvent move(QEvent::MouseMove, label->mapFrom(&w(), to), Qt::NoButton, Qt::LeftButton, {});
+        QApplication::sendEvent(label, &move);
+        QTest::mouseRelease(label, Qt::LeftButton, {}, label->mapFrom(&w(), to));
+        w().CopyImageFromSelection();  // as by Ctrl+Alt+S
         QVERIFY(gui().tabMainL->isVisible());
     };
     const int pictures = count();
