@@ -35,17 +35,12 @@ bool isOwnTemporary(const QString &name) {
 }
 
 // What a folder's import brings in stays with the roots; all else belongs to the item that it was imported into.
-Imported store(Database &db, const QString &path, int owner, bool changeOwner) {
+Imported store(Database &db, const QString &path, std::optional<int> owner) {
     const QString format = GetFormatType(GetFileExtension(QFileInfo(path).fileName()).remove('.')).FormatData;
-    if (format.contains("audio") && !format.contains("stream")) {
-        const Imported track = ImportAudioTrack(db, path);
-        if (changeOwner) MakeTrackDataBelongTo(db, track.DBID, owner);
-        return track;
-    }
     if (format.contains("video")) return ImportVideoTrack(db, path);
-    const Imported file = ImportImageFile(db, path);
-    if (changeOwner) MakeBinDataBelongTo(db, file.DBID, owner);
-    return file;
+    const bool isTrack = format.contains("audio") && !format.contains("stream");
+    return isTrack ? ImportAudioTrack(db, path, owner.value_or(Root::Tracks))
+                   : ImportImageFile(db, path, owner.value_or(Root::Images));
 }
 
 QIcon iconFor(const QString &name) {
@@ -105,7 +100,7 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
         try {
             if (file.isDir())
                 throw Refused("This is a folder. The menu's \"Import folder\" takes it with all that is in it.");
-            const Imported object = store(db, path, parent, !flgImportDirIsRunning);
+            const Imported object = store(db, path, flgImportDirIsRunning ? std::nullopt : std::optional(parent));
             stored << object.DBID;
             QTreeWidgetItem *item = AddItemToTree(*this, KVGui.tvKavetta->find(parent), object.DBID,
                                                   QString(name).replace('\n', ' '), object.EntryType);

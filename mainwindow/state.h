@@ -81,9 +81,13 @@ struct MainState {
     QPointer<QCompleter> mcCompleter;  // the contacts, for fields that take an address
     int idxInboxFound = 0, idxOutboxFound = 0;
     int idxStyleMngr = 0;
-    bool ImageIsRotated = false;
+    int ImageIsRotated = 0;  // quarter turns that the shown picture has and the stored one lacks
     bool flgSkipImageSliderUpdate = true;
     bool flgRubberBand = false;
+
+    // Slide show
+    QStringList SlideList;  // identifiers of the pictures
+    int idxSlideShow = -1;
 
     // Files in and out
     bool flgEditByExtApp = false;

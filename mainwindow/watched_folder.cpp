@@ -146,8 +146,8 @@ QStringList look(KavettaM &w, bool last) {
         if (name.contains("_tmpKV_") && !isSavedCopy(w, name)) continue;
         storeWhenReady(path, [&] { importFile(w, path); });
     }
-    for (auto it = w.FilesFromWatchDir.begin(); it != w.FilesFromWatchDir.end();)
-        it = it->DBID || QFileInfo::exists(it.key()) ? it + 1 : w.FilesFromWatchDir.erase(it);
+    for (const QString &path : w.FilesFromWatchDir.keys())
+        if (!w.FilesFromWatchDir[path].DBID && !QFileInfo::exists(path)) w.FilesFromWatchDir.remove(path);
     return problems;
 }
 
