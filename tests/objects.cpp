@@ -21,7 +21,7 @@ void Objects::theWindowIsWhole() {
 
     QStringList numbers;
     const QRegularExpression number("^(<[^>]*>)*[0-9]{4}(<[^>]*>)*$");
-    for (const QObject *object : window.findChildren<QObject *>())
+    for (const QObject *object : window.findChildren<QObject *>(QRegularExpression("^(?!qt_)")))  // years of calendars
         for (const char *property : {"text", "title", "toolTip", "placeholderText"}) {
             if (qobject_cast<const QLineEdit *>(object) && !qstrcmp(property, "text")) continue;  // ports and the like
             if (object->property(property).toString().contains(number))
