@@ -58,8 +58,8 @@ public:
 
     // By frame identifier, or by simple name: album, comment, performer, title, track, year, genre.
     FrameValue getValue(const QByteArray &id) const;
-    QString text(const QByteArray &id) const;           // the same value as a person reads it
-    QByteArray getRawData(const QByteArray &id) const;  // null without such a frame
+    QString text(const QByteArray &id) const;                          // the same value as a person reads it
+    std::optional<QByteArray> getRawData(const QByteArray &id) const;  // by frame identifier only
 
     void dump();  // to standard output; cuts the raw data to 30 bytes, for good
     static void dumpCoverage();
@@ -74,6 +74,7 @@ private:
     void _pass() {}
     void _readExtHeader_rev3();
     void _readExtHeader_rev4();
+    std::optional<QByteArray> _readId(int length, const char *desc);  // none at the padding
     std::optional<Frame> _readFrame_rev2();
     std::optional<Frame> _readFrame_rev3();
     std::optional<Frame> _readFrame_rev4();
@@ -81,8 +82,10 @@ private:
     void _readId3v1();
     void _addV1Frame(const QByteArray &id, const QByteArray &rawData);
     void _addFrame(const Frame &frame);
+    void _count(int more);
     const Frame *_findFrame(const QByteArray &id) const;
 
+    QByteArray _readFile(qint64 num);
     QByteArray _readBytes(qint64 num, const char *desc);
     void _unreadBytes(qint64 num);
     QByteArray _inflate(const QByteArray &data);
@@ -94,5 +97,13 @@ private:
     qint64 inflated = 0;  // bytes that compressed frames have grown to
     int pieces = 0;       // frames, and values in lists
 };
+
+// Aids for debugging the reader. Nothing is traced or counted unless a debugging session adds the calls.
+inline const char *const version = "1.0";
+inline bool _t = false, _c = false;  // trace, count features
+inline QMap<QString, int> _features;
+void _trace(const QString &msg);
+void _coverage(const QString &feat);
+QString _safestr(const FrameValue &s);
 
 }  // namespace KavettaL1
