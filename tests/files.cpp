@@ -93,6 +93,11 @@ void Files::filesOfAllKindsArrive() {
         if (name == "no ending") bytes.clear();
         files.insert(write(folder->filePath(name), bytes), bytes);
     }
+    const auto field = [](const char *text) { return QByteArray(text).leftJustified(30, '\0'); };
+    const QByteArray song =
+        "sound TAG" + field("Song*") + field("") + field("Album") + "1999" + field("Live") + char(17);
+    const QString tagged = write(folder->filePath("Track 1.MP3"), song);
+    files.insert(tagged, song);
     const QString large = tooLarge(folder->filePath("large.iso"));
     QStringList dropped = files.keys();
     dropped << large << folder->filePath("gone.txt") << folder->path();
@@ -116,6 +121,10 @@ void Files::filesOfAllKindsArrive() {
         QCOMPARE(itemType(gui().tvKavetta->find(row[3].toInt())), row[2].toInt());
         QVERIFY(QFile::exists(it.key()));
     }
+    QCOMPARE(
+        db().row("select toDisplayName, toArtist, toAlbum, toGenre, toNotes from TrackObj where toOrgFileName=:path",
+                 {{"path", tagged}}),
+        Row({"Song_", "Track 1.MP3", "Album", "Rock", "Live"}));
 }
 
 void Files::theWatchedFolderLosesNothing() {
