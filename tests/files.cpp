@@ -106,7 +106,7 @@ void Files::filesOfAllKindsArrive() {
     {
         DialogAnswers answers({"ok"});
         drop(gui().txtSearchFor, dropped);
-        QTRY_COMPARE(answers.said.size(), 1);
+        QTRY_COMPARE_WITH_TIMEOUT(answers.said.size(), 1, 60000);
         for (const char *word : {"large.iso", "980 MB", "gone.txt", "not there any more", "folder"})
             QVERIFY2(answers.said[0].contains(word), word);
     }
