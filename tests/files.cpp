@@ -138,6 +138,12 @@ void Files::theWatchedFolderLosesNothing() {
         QTest::qWait(40);
         QVERIFY(!imported("growing.txt"));
     }
+    {
+        QFile slow(growing);  // a copy that makes a pause
+        QVERIFY(slow.open(QFile::Append));
+        QTest::qWait(300);
+        QVERIFY(!imported("growing.txt"));
+    }
     QTRY_VERIFY(!QFile::exists(growing));
     QCOMPARE(stored(growing)[0].toByteArray(), QByteArray("line\n").repeated(10));
     QCOMPARE(itemId(imported("growing.txt")->parent()), int(Root::New));
