@@ -21,6 +21,7 @@
 
 static void insertPicture(QTextEdit *editor, const QImage &picture, int DBID) {
     editor->textCursor().insertImage(picture, "cid:" + QString::number(DBID));
+    editor->ensureCursorVisible();
 }
 
 void KVObject::SaveImage(KavettaM &w, int binID, int binBelongsToID, const QString &binDisplayName,
@@ -38,7 +39,8 @@ static void addPicture(KavettaM &w, QTreeWidgetItem *parent, int owner, int DBID
     KVObject::SaveImage(w, DBID, owner, name, picture);
     QTreeWidgetItem *item = AddItemToTree(w, parent, DBID, name, 503);
     item->setIcon(0, KVTree::icon("_image.png"));
-    w.KVGui.tvKavetta->setCurrentItem(item);
+    // Alone, even while Ctrl is held down for the command
+    w.KVGui.tvKavetta->setCurrentItem(item, 0, QItemSelectionModel::ClearAndSelect);
 }
 
 int KVObject::SaveImageFromClipBoard(KavettaM &w, const QString &SuggestedName) {

@@ -17,6 +17,7 @@ private slots:
     void areStoredAsShown_data();
     void areStoredAsShown();
     void areNeverReplacedByNothing();
+    void stayEncrypted();
     void ofTheWindow();
     void oneAfterAnother();
 
@@ -221,6 +222,20 @@ void Pictures::areNeverReplacedByNothing() {
     QVERIFY(stored(other).isEmpty());
     QVERIFY(!gui().tvKavetta->find(other));
     QVERIFY(shown().isEmpty());
+}
+
+void Pictures::stayEncrypted() {
+    start();
+    const int DBID = add("Secret.png", encoded(picture(300, 200)));
+    view();
+    w().PasswdPrivate = "own";
+    gui().actionImageEncrypt->trigger();
+    QVERIFY(stored(DBID).startsWith("<encrypted>"));
+    gui().btnImageRotate->click();
+    gui().btnImageResizeApply->click();
+    QVERIFY(stored(DBID).startsWith("<encrypted>"));
+    view();
+    QCOMPARE(shown(), QSize(200, 300));
 }
 
 void Pictures::ofTheWindow() {
