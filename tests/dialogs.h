@@ -15,7 +15,10 @@ public:
             auto *dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
             if (!dialog || waiting.isEmpty()) return;
             const QString answer = waiting.takeFirst();
-            if (auto *prompt = qobject_cast<QInputDialog *>(dialog); prompt && answer != "ok" && answer != "cancel")
+            auto *prompt = qobject_cast<QInputDialog *>(dialog);
+            if (prompt && prompt->inputMode() == QInputDialog::IntInput)
+                prompt->setIntValue(answer.toInt());
+            else if (prompt && answer != "ok" && answer != "cancel")
                 prompt->setTextValue(answer);
             answer == "cancel" ? dialog->reject() : dialog->accept();
         });
