@@ -6,8 +6,8 @@
 #include <QTimer>
 #include <memory>
 
-// Answers the next modal dialogs, each in the order of the list: "cancel", "ok", or the text for a prompt. The number of
-// those that are still waited for can be asked at the end.
+// Answers the next modal dialogs, each in the order of the list: "cancel", "ok", or the text for a prompt. The number
+// of those that are still waited for can be asked at the end.
 class DialogAnswers : public QObject {
 public:
     explicit DialogAnswers(const QStringList &answers) : waiting(answers) {
