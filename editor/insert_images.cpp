@@ -94,13 +94,6 @@ static void insertNewPicture(KavettaM &w, const QImage &picture) {
     insertPicture(active.txtEditor, picture, DBID);
 }
 
-static void insertFile(KavettaM &w, const QString &path) {
-    const auto currentItem = [&] { return itemId(w.KVGui.tvKavetta->currentItem()); };
-    const int before = currentItem();
-    w.ImportFiles({path}, false, false);
-    if (currentItem() != before) Edit::InsertAsLink(w);  // else the file was refused
-}
-
 void Edit::PasteImage(KavettaM &w) { PasteImageFromMime(w, QGuiApplication::clipboard()->mimeData()); }
 
 void Edit::PasteImageFromMime(KavettaM &w, const QMimeData *mimeData) {
@@ -120,8 +113,8 @@ void Edit::PasteImageFromMime(KavettaM &w, const QMimeData *mimeData) {
         picture = Image::decode(file.readAll());
         if (picture.isNull()) throw Failure("\"" + path + "\" can't be read as a picture.");
         QGuiApplication::clipboard()->setImage(picture);
-    } else if (!path.isEmpty()) {
-        insertFile(w, path);
+    } else if (!path.isEmpty() && !w.ImportFiles({path}, false, false).isEmpty()) {
+        InsertAsLink(w);
     }
     if (!picture.isNull()) insertNewPicture(w, picture);
 }

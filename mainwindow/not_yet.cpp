@@ -58,8 +58,6 @@ void KavettaM::on_xbtnExport_clicked(bool) { notYet(*this); }
 
 // Import settings and import commands
 void KavettaM::on_actionImportContacts_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImportFiles_triggered(bool) { notYet(*this); }
-void KavettaM::on_btnImportDropped_clicked(bool) { notYet(*this); }
 
 // PDF output commands
 void KavettaM::on_actionPDFA1_triggered(bool) { notYet(*this); }
@@ -364,35 +362,3 @@ void KavettaM::WebDownload(QWebEngineDownloadItem *) {}
 
 // Image page commands
 void KavettaM::on_actionSaveImageAs_triggered(bool) { notYet(*this); }
-
-// Watched import folder
-void KavettaM::CheckWatchDir() {}
-
-// File import
-void KavettaM::on_btnTest_clicked(bool) { notYet(*this); }
-void KavettaM::on_txtImportsExclude_returnPressed() {}
-void KavettaM::ImportFiles(const QStringList &, bool, bool) {}
-void KavettaM::ImportFilesDialog() {}
-
-// Opening objects in outside programs
-std::pair<QString, QString> KavettaM::DetectAppToStart(const QString &, const QString &, const QString &) { return {}; }
-void KavettaM::StartExtApp(const QString &, const QString &, int) {}
-void KavettaM::StartExtLink(const QString &) {}
-void KavettaM::ShowOrPlayData(int, int) {}
-
-// Drops on the main window
-void KavettaM::lstDroppedFiles_dragEnterEvent(QDragEnterEvent *) {}
-void KavettaM::lstDroppedFiles_dragMoveEvent(QDragMoveEvent *) {}
-void KavettaM::lstDroppedFiles_dropEvent(QDropEvent *) {}
-void KavettaM::txtSearchFor_dragEnterEvent(QDragEnterEvent *) {}
-void KavettaM::txtSearchFor_dragMoveEvent(QDragMoveEvent *) {}
-void KavettaM::txtSearchFor_dropEvent(QDropEvent *) {}
-void KavettaM::txtEmailEditor_dragEnterEvent(QDragEnterEvent *) {}
-void KavettaM::txtEmailEditor_dragMoveEvent(QDragMoveEvent *) {}
-void KavettaM::txtEmailEditor_dropEvent(QDropEvent *) {}
-void KavettaM::txtDocEditor_dragEnterEvent(QDragEnterEvent *) {}
-void KavettaM::txtDocEditor_dragMoveEvent(QDragMoveEvent *) {}
-void KavettaM::txtDocEditor_dropEvent(QDropEvent *) {}
-void KavettaM::txtTIMEditor_dragEnterEvent(QDragEnterEvent *) {}
-void KavettaM::txtTIMEditor_dragMoveEvent(QDragMoveEvent *) {}
-void KavettaM::txtTIMEditor_dropEvent(QDropEvent *) {}

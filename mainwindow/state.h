@@ -1,11 +1,13 @@
 #pragma once
 
 #include <QCompleter>
+#include <QHash>
 #include <QPointer>
 #include <QStringList>
 #include <QTimer>
 #include <memory>
 
+#include "mainwindow/watched_folder.h"
 #include "media/player.h"
 
 // An item hung into the tree, as the journal and the queue of a mail run keep it
@@ -91,6 +93,7 @@ struct MainState {
     bool flgImportDirIsRunning = false;
     bool DropInProgress = false;
     QStringList DroppedFiles;
+    QHash<QString, WatchedFile> FilesFromWatchDir;  // by path
     QString LastUsedImportDir, LastUsedSaveAsDir, LastUsedTrackDir;
 
     // Time items
