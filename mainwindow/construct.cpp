@@ -8,6 +8,7 @@
 
 #include "lang/texts.h"
 #include "lang/widget_texts.h"
+#include "mainwindow/format_commands.h"
 #include "mainwindow/icons.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -194,6 +195,7 @@ KavettaM::KavettaM() {
     qtLabel->setAlignment(Qt::AlignCenter);
     winPreview.setCentralWidget(qtLabel);
     rubberband = new QRubberBand(QRubberBand::Rectangle, this);
+    rubberband->resize(0, 0);  // frames nothing yet
 
     UseInvoicer = QApplication::arguments().contains("--UseInvoicer");
     if (!UseInvoicer) {
@@ -227,6 +229,7 @@ KavettaM::KavettaM() {
     connectDrops(*this);
     connectContextMenus(*this);
     connectTimers(*this);
+    connectFormatTools(*this);
     new QShortcut(QKeySequence("Ctrl+Alt+F"), this, SLOT(ToggleFullScreen()));
     new QShortcut(QKeySequence("Ctrl+Alt+S"), this, SLOT(CopyImageFromSelection()));
     setMouseTracking(true);

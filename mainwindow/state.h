@@ -80,7 +80,6 @@ struct MainState {
     QStringList WordList;
     QPointer<QCompleter> mcCompleter;  // the contacts, for fields that take an address
     int idxInboxFound = 0, idxOutboxFound = 0;
-    int idxStyleMngr = 0;
     int ImageIsRotated = 0;  // quarter turns that the shown picture has and the stored one lacks
     bool flgSkipImageSliderUpdate = true;
     bool flgRubberBand = false;
