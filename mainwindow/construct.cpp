@@ -5,8 +5,11 @@
 #include <QMessageBox>
 #include <QShortcut>
 
+#include "editor/richtext.h"
 #include "lang/texts.h"
 #include "lang/widget_texts.h"
+#include "mainwindow/clipboard_commands.h"
+#include "mainwindow/context_menus.h"
 #include "mainwindow/icons.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -129,6 +132,7 @@ void connectContextMenus(KavettaM &w) {
         widget->setContextMenuPolicy(Qt::CustomContextMenu);
         QObject::connect(widget, &QWidget::customContextMenuRequested, &w, [&w, pop] { guard(w, [&] { (w.*pop)(); }); });
     }
+    QObject::connect(gui.menuEdit, &QMenu::aboutToShow, &w, [&gui] { fillEditMenu(gui); });
     gui.tvKavetta->setSelectionMode(QAbstractItemView::ExtendedSelection);
 }
 
@@ -176,6 +180,7 @@ KavettaM::KavettaM() {
     SetLang(*this);
     setIcons(this);
     setTexts(*this);
+    for (auto *editor : findChildren<QTextEdit *>()) editor->setDocument(new RichText(editor));
     setWindowIcon(QIcon("./images/ui/Kavetta.png"));
     ScreenHeight = QApplication::desktop()->height();
 
@@ -215,6 +220,7 @@ KavettaM::KavettaM() {
     setDates(KVGui);
     connectDrops(*this);
     connectContextMenus(*this);
+    takeOverPasting(*this);
     connectTimers(*this);
     new QShortcut(QKeySequence("Ctrl+Alt+F"), this, SLOT(ToggleFullScreen()));
     new QShortcut(QKeySequence("Ctrl+Alt+S"), this, SLOT(CopyImageFromSelection()));

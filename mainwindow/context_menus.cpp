@@ -1,7 +1,10 @@
 #include <QCursor>
 #include <QToolTip>
 
+#include "editor/edit.h"
+#include "mainwindow/context_menus.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/spell_check.h"
 
 static void popUp(QMenu *menu) {
     QToolTip::hideText();
@@ -11,7 +14,7 @@ static void popUp(QMenu *menu) {
 void KavettaM::popPDFMenu() { popUp(KVGui.menuPDF); }
 void KavettaM::popFileMenu() { popUp(KVGui.menuFile); }
 void KavettaM::popRecentMenu() { popUp(KVGui.menuRecent); }
-void KavettaM::popSpellCheckMenu() { popUp(KVGui.menuEdit); }
+void KavettaM::popSpellCheckMenu() { popEditMenu(); }
 void KavettaM::popPackagerMenu() { popUp(KVGui.menuPackager); }
 void KavettaM::popDocViewMenu() { popUp(KVGui.menuDocView); }
 void KavettaM::popScratchPadMenu() { popUp(KVGui.menuScratchPad); }
@@ -19,3 +22,51 @@ void KavettaM::popImageMenu() { popUp(KVGui.menuImage); }
 void KavettaM::popWebKitMenu() { popUp(KVGui.menuWeb); }
 void KavettaM::popDFMenu() { popUp(KVGui.menuDF); }
 void KavettaM::popMediaPlayerMenu() { popUp(KVGui.menuMediaPlayer); }
+
+void fillEditMenu(const Ui_Kavetta &gui) {
+    const std::initializer_list<QAction *> entries = {gui.actionEditCopy,
+                                                      gui.actionEditCut,
+                                                      nullptr,
+                                                      gui.actionCopySourceToClipboard,
+                                                      nullptr,
+                                                      gui.actionEditPasteImage,
+                                                      gui.actionEditPasteText,
+                                                      nullptr,
+                                                      gui.actionEditFind,
+                                                      gui.actionEditFindNext,
+                                                      gui.actionEditReplace,
+                                                      nullptr,
+                                                      gui.actionInsertSignature,
+                                                      gui.actionInsertPageBreak,
+                                                      gui.actionInsertHorizontalLine,
+                                                      gui.actionInsertDateTimeStamp,
+                                                      gui.actionInsertURL,
+                                                      nullptr,
+                                                      gui.menuColors->menuAction(),
+                                                      nullptr,
+                                                      gui.menuTable->menuAction(),
+                                                      gui.actionEnforceSelectedFontSettings};
+    gui.menuEdit->clear();
+    for (QAction *entry : entries) entry ? gui.menuEdit->addAction(entry) : void(gui.menuEdit->addSeparator());
+}
+
+// The commands for the active editor or, at a misspelled word, what it may have been meant to be
+void KavettaM::popEditMenu() {
+    if (!Edit::editorAbove(*this)) return;
+    const QStringList words = suggestionsAtCaret(*this);
+    if (words.isEmpty())
+        fillEditMenu(KVGui);
+    else
+        KVGui.menuEdit->clear();
+    static const char *const insert[] = {SLOT(SpellCheckInsertAltWord1()), SLOT(SpellCheckInsertAltWord2()),
+                                         SLOT(SpellCheckInsertAltWord3()), SLOT(SpellCheckInsertAltWord4()),
+                                         SLOT(SpellCheckInsertAltWord5()), SLOT(SpellCheckInsertAltWord6())};
+    for (int i = 0; i < words.size(); ++i) {
+        QAction *action = KVGui.menuEdit->addAction(QString(words[i]).replace('&', "&&"));
+        action->setObjectName("actionAltWord" + QString::number(i + 1));
+        action->setData(words[i]);
+        connect(action, SIGNAL(triggered()), this, insert[i]);
+    }
+    const QSignalBlocker asItIs(KVGui.menuEdit);  // opened from the menu bar, it always gets the commands
+    popUp(KVGui.menuEdit);
+}

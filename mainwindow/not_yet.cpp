@@ -152,11 +152,8 @@ void KavettaM::on_btnImageResizeApply_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnImageRotate_clicked(bool) { notYet(*this); }
 
 // Find, search and web navigation commands
-void KavettaM::on_xbtnFind_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnFindNext_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnWebPageBack_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnWebPageForward_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnFindNext_clicked(bool) { notYet(*this); }
 
 // Character and alignment commands
 void KavettaM::on_btnAlignLeft_clicked(bool) { notYet(*this); }
@@ -187,28 +184,7 @@ void KavettaM::on_actionInsertSignature_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionInsertURL_triggered(bool) { notYet(*this); }
 
 // Clipboard commands
-void KavettaM::on_actionCopySourceToClipboard_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEditCopy_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionEditPasteImage_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEditPasteText_triggered(bool) { notYet(*this); }
-
-// Scratch-pad commands
-void KavettaM::on_actionStripSpaces_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionStripDots_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionStripDashes_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionStripUnderscores_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionStripDasges_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionConvertToLowerCase_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionConvertToUpperCase_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionSortAZ_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionSortZA_triggered(bool) { notYet(*this); }
-
-// Find, replace and spell-check commands
-void KavettaM::on_actionEditFind_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEditFindNext_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEditReplace_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionSpellCheckGetLanguage_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionSpellCheckSwitch_triggered(bool) { notYet(*this); }
 
 // Table commands
 void KavettaM::on_actionAppendTableColumns_triggered(bool) { notYet(*this); }
@@ -221,33 +197,6 @@ void KavettaM::on_actionRemoveTableRows_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionSplitTableCell_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionTableBordersHide_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionTableBordersShow_triggered(bool) { notYet(*this); }
-
-// Spelling dictionaries
-void KavettaM::SpellCheckSetLanguage(int) {}
-
-// Spell check while typing
-void KavettaM::on_txtContactsEditor_cursorPositionChanged() {}
-void KavettaM::on_txtCreateInvoiceIntroText_cursorPositionChanged() {}
-void KavettaM::on_txtDocEditor_cursorPositionChanged() {}
-void KavettaM::on_txtEmailEditor_cursorPositionChanged() {}
-void KavettaM::on_txtMovieNotes_cursorPositionChanged() {}
-void KavettaM::on_txtTrackNotes_cursorPositionChanged() {}
-void KavettaM::on_txtOnlineRadioNotes_cursorPositionChanged() {}
-void KavettaM::on_txtTIMEditor_cursorPositionChanged() {}
-void KavettaM::on_txtCreateInvoiceDesc_4_cursorPositionChanged() {}
-void KavettaM::SpellCheck() {}
-
-// Spelling suggestions
-void KavettaM::SpellCheckInsertAltWord(const QString &) {}
-void KavettaM::SpellCheckInsertAltWord1() {}
-void KavettaM::SpellCheckInsertAltWord2() {}
-void KavettaM::SpellCheckInsertAltWord3() {}
-void KavettaM::SpellCheckInsertAltWord4() {}
-void KavettaM::SpellCheckInsertAltWord5() {}
-void KavettaM::SpellCheckInsertAltWord6() {}
-
-// Edit context menu
-void KavettaM::popEditMenu() {}
 
 // Tree context menu
 void KavettaM::popTreeViewMenu() {}
@@ -279,14 +228,6 @@ void KavettaM::on_btnNewTable_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnListOrded_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnListUnorded_clicked(bool) { notYet(*this); }
 QString KavettaM::RemoveEmptyLinesFromDoc(QTextDocument *) { return {}; }
-
-// Find and replace
-void KavettaM::on_btnReplace_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnReplaceFindNext_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnReplaceAll_clicked(bool) { notYet(*this); }
-void KavettaM::FindIn() {}
-void KavettaM::FindNextIn() {}
-void KavettaM::FindPreviousIn() {}
 
 // Style and tag manager page commands
 void KavettaM::on_btnSaveStyleMngr_clicked(bool) { notYet(*this); }
@@ -489,7 +430,6 @@ void KavettaM::on_wkit3_loadFinished(bool) {}
 void KavettaM::on_wkit4_loadFinished(bool) {}
 
 // Web navigation, links and clipboard
-void KavettaM::on_actionWebFindInPage_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionWebOpenLink_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionWebCopyPageURL_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionWebCopyLinkURL_triggered(bool) { notYet(*this); }
