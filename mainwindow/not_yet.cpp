@@ -14,9 +14,6 @@ void KavettaM::on_actionOptimizeDB_triggered(bool) { notYet(*this); }
 // Object creation commands
 void KavettaM::on_actionNewContact_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewEmail_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionNewDocument_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionNewFolder_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionNewNote_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewOnlineRadioStation_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewPackage_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewTrack_triggered(bool) { notYet(*this); }
@@ -24,9 +21,6 @@ void KavettaM::on_actionNewTIM_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewInvoice_triggered(bool) { notYet(*this); }
 void KavettaM::on_xbtnNewContact_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnNewEmail_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnNewDocument_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnNewNote_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnNewFolder_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnNewTIM_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnNewInvoice_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewTrack_clicked(bool) { notYet(*this); }
@@ -36,8 +30,6 @@ void KavettaM::on_btnCreateNewContact_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnNewContact_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewEmail_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnNewEmail_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnCreateNewDocument_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnNewDocument_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewInvoice_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewMailAccount_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewMovie_clicked(bool) { notYet(*this); }
@@ -50,7 +42,6 @@ void KavettaM::on_btnCreateNewPlaylist_clicked(bool) { notYet(*this); }
 // Save commands
 void KavettaM::on_btnSendAndSaveTIM_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveContact_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnSaveDoc_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveDocEditorAsODF_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveDocEditorAsHTML_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveEmail_clicked(bool) { notYet(*this); }
@@ -133,9 +124,7 @@ void KavettaM::on_actionPDFTabloidExtra_triggered(bool) { notYet(*this); }
 void KavettaM::on_btnPDFGenerate_clicked(bool) { notYet(*this); }
 
 // Document page commands
-void KavettaM::on_btnDocEditViewAndTest_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnDocumentEditDelete_clicked(bool) { notYet(*this); }
-void KavettaM::on_actionDocViewEdit_triggered(bool) { notYet(*this); }
 
 // Packager commands
 void KavettaM::on_actionPackagerDeleteTreeItem_triggered(bool) { notYet(*this); }
@@ -491,21 +480,6 @@ void KavettaM::StartExtApp(const QString &, const QString &, int) {}
 void KavettaM::StartExtLink(const QString &) {}
 void KavettaM::ShowOrPlayData(int, int) {}
 
-// Links and double clicks
-void KavettaM::on_lstSearchFor_itemDoubleClicked() {}
-void KavettaM::on_tvKavetta_itemDoubleClicked() {}
-void KavettaM::on_txtContactsEditor_anchorClicked(const QUrl &) {}
-void KavettaM::on_txtDF_anchorClicked(const QUrl &) {}
-void KavettaM::on_txtDocViewer_anchorClicked(const QUrl &) {}
-void KavettaM::on_txtEmailEditor_anchorClicked(const QUrl &) {}
-void KavettaM::on_txtEmailViewer_anchorClicked(const QUrl &) {}
-void KavettaM::on_txtTIMEditor_anchorClicked(const QUrl &) {}
-void KavettaM::on_txtTrackNotes_anchorClicked(const QUrl &) {}
-void KavettaM::on_txtOnlineRadioNotes_anchorClicked(const QUrl &) {}
-void KavettaM::on_txtMovieNotes_anchorClicked(const QUrl &) {}
-void KavettaM::DocLinkClicked(const QUrl &) {}
-void KavettaM::OpenLinkClicked(int) {}
-
 // Drops on the main window
 void KavettaM::lstDroppedFiles_dragEnterEvent(QDragEnterEvent *) {}
 void KavettaM::lstDroppedFiles_dragMoveEvent(QDragMoveEvent *) {}
@@ -522,6 +496,3 @@ void KavettaM::txtDocEditor_dropEvent(QDropEvent *) {}
 void KavettaM::txtTIMEditor_dragEnterEvent(QDragEnterEvent *) {}
 void KavettaM::txtTIMEditor_dragMoveEvent(QDragMoveEvent *) {}
 void KavettaM::txtTIMEditor_dropEvent(QDropEvent *) {}
-
-// Renaming objects
-void KavettaM::RenameObj() {}

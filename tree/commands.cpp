@@ -1,10 +1,8 @@
 // The window's commands for the tree, its history, search and tags
-#include <QWebEngineSettings>
-#include <QWebEngineView>
-
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/web.h"
 #include "tree/bookmarks.h"
 #include "tree/navigate.h"
 #include "tree/orphans.h"
@@ -72,21 +70,12 @@ void KavettaM::on_cbxTagMngrTags_activated(int) {}  // choosing a word changes n
 // Search
 void KavettaM::on_btnSearchFor_clicked(bool) { KVSearch::SearchFor(*this); }
 
-static void showOnWebPage(KavettaM &w, const QUrl &address) {
-    w.KVGui.tabMainR->show();
-    w.KVGui.tabMainR->setCurrentIndex(w.tabInternet);
-    QWebEngineView *view = w.GetActiveWeb().second;
-    view->settings()->setAttribute(QWebEngineSettings::PluginsEnabled, w.flgWebPlugins);
-    view->settings()->setAttribute(QWebEngineSettings::JavascriptEnabled, w.flgWebJS);
-    view->load(address);
-}
-
 void KavettaM::on_txtSearchFor_returnPressed() {
     QString text = KVGui.txtSearchFor->text();
     const int tag = text.indexOf("->/:");  // of an offered tag: the word, this mark, the object
     if (text.size() > 2) {
-        if (text.startsWith("www.", Qt::CaseInsensitive)) return showOnWebPage(*this, "http://" + text);
-        if (text.startsWith("http", Qt::CaseInsensitive)) return showOnWebPage(*this, text);
+        if (text.startsWith("www.", Qt::CaseInsensitive)) return showOnWebPage(*this, QUrl("http://" + text));
+        if (text.startsWith("http", Qt::CaseInsensitive)) return showOnWebPage(*this, QUrl(text));
         if (tag > 0) return Navigate::ShowObject(*this, text.mid(text.lastIndexOf("->/:") + 4).toInt());
         if (text.startsWith("ws:", Qt::CaseInsensitive)) {
             const QByteArray query = QUrl::toPercentEncoding(text.remove("ws:"), " ").replace(' ', '+');
