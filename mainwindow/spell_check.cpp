@@ -2,14 +2,13 @@
 #include <QTextEdit>
 #include <QWebEngineView>
 
-#include "core/database.h"
 #include "core/paths.h"
 #include "editor/edit.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/objects.h"
 #include "mainwindow/spell_check.h"
-#include "packages/encryption.h"
 
 namespace {
 
@@ -46,20 +45,19 @@ QTextCharFormat wellSpelled(QTextCharFormat format) {
     return format;
 }
 
-// The word at the caret, without the pictures that touch it
+// Selects the word that the caret touches. Qt's own selection would take "isn" out of "isn't" and the pictures beside
+// it.
 QTextCursor wordAt(QTextCursor cursor) {
-    const int caret = cursor.position();
-    cursor.select(QTextCursor::WordUnderCursor);
-    const QString text = cursor.selectedText();
-    int start = cursor.selectionStart(), end = cursor.selectionEnd();
-    for (int i = 0; i < text.size(); ++i) {
-        if (text[i] != QChar::ObjectReplacementCharacter) continue;
-        const int picture = cursor.selectionStart() + i;
-        if (picture < caret)
-            start = picture + 1;
-        else
-            end = qMin(end, picture);
-    }
+    const QTextDocument *document = cursor.document();
+    const auto inWord = [&](int position) {
+        const QChar character = document->characterAt(position);
+        if (character == '\'' || character == QChar(0x2019))
+            return document->characterAt(position - 1).isLetter() && document->characterAt(position + 1).isLetter();
+        return character.isLetterOrNumber() || character.isMark() || character.isSurrogate();
+    };
+    int start = cursor.position(), end = start;
+    while (inWord(start - 1)) --start;
+    while (inWord(end)) ++end;
     cursor.setPosition(start);
     cursor.setPosition(end, QTextCursor::KeepAnchor);
     return cursor;
@@ -103,24 +101,16 @@ void mark(const QTextCursor &word, bool wrong) {
 }  // namespace
 
 void KavettaM::SpellCheckSetLanguage(int DBID) {
-    const Row row =
-        Database(DBName).row("select binDisplayName, binData from binObj where binID=:DBID", {{"DBID", DBID}});
-    if (row.isEmpty()) throw Failure("This dictionary is no longer in the database.");
-    const auto data = Decrypt::DecryptData(*this, row[1].toByteArray());
-    if (!data) return;
-    const auto LangSpec = languageOf(row[0].toString());
+    const BinData object = GetBinData(*this, DBID);
+    if (object.unreadable) return;
+    const auto LangSpec = languageOf(object.binDisplayName);
     if (!LangSpec) return message(*this, 3128);
 
-    const QString archive = tmpDir() + "_tmpKV_LanguagePack_" + *LangSpec + ".tar";
-    makeFile(
-        archive,
-        [&](const QString &temporary) {
-            QFile file(temporary);
-            if (!file.open(QFile::WriteOnly) || file.write(*data) != data->size() || !file.flush())
-                throw Failure(QString("%1 could not be written: %2.").arg(archive, file.errorString()));
-        },
-        Existing::Replace);
-    unpackDictionary(archive, *LangSpec, tmpDir());
+    QFile archive(tmpDir() + "_tmpKV_LanguagePack_" + *LangSpec + ".tar");
+    if (!archive.open(QFile::WriteOnly) || archive.write(object.binData) != object.binData.size() || !archive.flush())
+        throw Failure(QString("%1 could not be written: %2.").arg(archive.fileName(), archive.errorString()));
+    archive.close();
+    unpackDictionary(archive.fileName(), *LangSpec, tmpDir());
 
     try {
         Dict = std::make_unique<SpellDictionary>(tmpDir(), *LangSpec);
@@ -151,11 +141,10 @@ void KavettaM::SpellCheck() {
     QTextEdit *editor = Edit::editorAbove(*this);
     // What can be redone would be lost by any change of the document.
     if (!flgSpellCheck || !editor || editor->isReadOnly() || editor->document()->isRedoAvailable()) return;
-    QTextCursor word = editor->textCursor();
-    word.select(QTextCursor::WordUnderCursor);
-    word.movePosition(QTextCursor::PreviousWord, QTextCursor::KeepAnchor);  // behind a blank, the word before it
-    word = wordAt(word);
-    mark(word, !Dict->knows(word.selectedText().trimmed()));
+    QTextCursor word = wordAt(editor->textCursor());
+    if (!word.hasSelection() && word.movePosition(QTextCursor::PreviousWord))
+        word = wordAt(word);  // the one just written
+    mark(word, !Dict->knows(word.selectedText()));
 
     // What is typed next does not belong to the word.
     const QTextCharFormat typing = editor->currentCharFormat(), plain = wellSpelled(typing);
@@ -175,7 +164,7 @@ void KavettaM::on_txtTrackNotes_cursorPositionChanged() { SpellCheck(); }
 QStringList suggestionsAtCaret(KavettaM &w) {
     QTextEdit *editor = Edit::editorAbove(w);
     if (!w.flgSpellCheck || !editor) return {};
-    const QString word = wordAt(editor->textCursor()).selectedText().trimmed();
+    const QString word = wordAt(editor->textCursor()).selectedText();
     if (word.size() < 2 || w.Dict->knows(word)) return {};
     return w.Dict->suggest(word).mid(0, 6);
 }
