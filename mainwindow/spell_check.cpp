@@ -141,14 +141,19 @@ void KavettaM::SpellCheck() {
     QTextEdit *editor = Edit::editorAbove(*this);
     // What can be redone would be lost by any change of the document.
     if (!flgSpellCheck || !editor || editor->isReadOnly() || editor->document()->isRedoAvailable()) return;
-    QTextCursor word = wordAt(editor->textCursor());
-    if (!word.hasSelection() && word.movePosition(QTextCursor::PreviousWord))
-        word = wordAt(word);  // the one just written
+    const QTextCursor caret = editor->textCursor();
+    QTextCursor word = wordAt(caret);
+    const bool behind = !word.hasSelection();
+    if (behind && word.movePosition(QTextCursor::PreviousWord)) word = wordAt(word);
     mark(word, !Dict->knows(word.selectedText()));
+    if (!behind) return;
 
-    // What is typed next does not belong to the word.
+    // What is written behind a word starts with its look, but it does not belong to it.
+    word.setPosition(word.selectionEnd());
+    word.setPosition(caret.position(), QTextCursor::KeepAnchor);
+    mark(word, false);
     const QTextCharFormat typing = editor->currentCharFormat(), plain = wellSpelled(typing);
-    if (!editor->textCursor().hasSelection() && plain != typing) editor->setCurrentCharFormat(plain);
+    if (!caret.hasSelection() && plain != typing) editor->setCurrentCharFormat(plain);
 }
 
 void KavettaM::on_txtContactsEditor_cursorPositionChanged() { SpellCheck(); }

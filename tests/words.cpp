@@ -53,11 +53,10 @@ private slots:
         QTest::keyClicks(&editor(), "This is wrnog, isn't it? ");
         QCOMPARE(marked().join("|"), "wrnog");
         editor().insertHtml("A <b>w</b>rold of <u>Kavettas</u> and <a href=\"http://x.org\">lniks</a><img src=\"cid:5\">tset ");
-        const auto withoutMarks = [&] { return editor().toHtml(); };
-        const QString before = withoutMarks();
+        const QString before = editor().toHtml();
         for (const char *word : {"rold", "Kavettas", "lniks", "tset"}) caretTo(word);
         QCOMPARE(marked(), (QStringList{"wrnog", "w", "rold", "tset"}));
-        QCOMPARE(withoutMarks(), before);
+        QCOMPARE(editor().toHtml(), before);
 
         caretTo("wrnog");
         const QStringList suggested = editMenu();
@@ -66,6 +65,47 @@ private slots:
         QVERIFY(editor().toPlainText().startsWith("This is wrong, isn't it? "));
         QVERIFY(!marked().contains("wrong"));
         QVERIFY(editMenu().contains(gui().actionEditCopy->text()));
+    }
+
+    void undoAndRedoPassByTheMarks() {
+        loadDictionary();
+        newDocument("Frist and lsat");
+        caretTo("lsat");
+        QVERIFY(!editor().document()->isUndoAvailable());
+        editor().moveCursor(QTextCursor::End);
+        QTest::keyClicks(&editor(), " wrod");
+        for (int i = 0; i < 20 && editor().document()->isUndoAvailable(); ++i) editor().undo();
+        QCOMPARE(editor().toPlainText(), "Frist and lsat");
+        for (int i = 0; i < 20 && editor().document()->isRedoAvailable(); ++i) editor().redo();
+        QCOMPARE(editor().toPlainText(), "Frist and lsat wrod");
+    }
+
+    void aLongDocumentStaysFluent() {
+        loadDictionary();
+        QString text;
+        while (text.size() < 5000000) text += "The quick brown fox jumps over the lazy dog, and nobody knows why it does.\n";
+        newDocument(text);
+        const int foxes = text.count("fox");
+        editor().moveCursor(QTextCursor::Start);
+        QElapsedTimer time;
+        time.start();
+        QTest::keyClicks(&editor(), "Hello wrold, this is typed. ");
+        qDebug() << "28 keys" << time.elapsed();
+        w().flgSpellCheck = false; time.start(); QTest::keyClicks(&editor(), "Hello wrold, this is typed. "); qDebug() << "28 keys off" << time.elapsed();
+        editor().moveCursor(QTextCursor::Start);
+        gui().txtReplaceSearchFor->setText("fox");
+        gui().txtReplaceWith->setText("foxes");
+        time.start();
+        gui().btnReplaceAll->click();
+        qDebug() << "replaced" << foxes << time.elapsed();
+        time.start();
+        QTest::qWait(0);
+        qDebug() << "shown" << time.elapsed();
+        QCOMPARE(editor().toPlainText().count("foxes"), foxes);
+        time.start();
+        editor().undo();
+        qDebug() << "undone" << time.elapsed();
+        QCOMPARE(editor().toPlainText().count("foxes"), 0);
     }
 };
 
