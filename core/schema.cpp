@@ -4,7 +4,6 @@
 #include <QFile>
 #include <QImage>
 #include <QSysInfo>
-#include <QTimeZone>
 #include <chrono>
 
 #include "core/binaries.h"
@@ -206,18 +205,7 @@ void createEmptyDatabase(const QString &file) {
     });
 }
 
-void createDatabaseFromTemplate(const QString &file) {
-    makeFile(file, [](const QString &temporary) {
-        copyTemplate(temporary);
-        // Appointments need to know how far this computer's clock is from UTC.
-        const QTimeZone zone = QTimeZone::systemTimeZone();
-        const int minutes = zone.offsetFromUtc(QDateTime::currentDateTime()) / 60;
-        Database db(temporary);
-        if (db.row("select 1 from OSEnv").isEmpty())
-            db.insert("OSEnv", {"", QString::fromLatin1(zone.id()), QString::number(minutes / 60),
-                                QString::number(minutes % 60), ""});
-    });
-}
+void createDatabaseFromTemplate(const QString &file) { makeFile(file, copyTemplate); }
 
 QString templateFile() { return GetKavettaPath() + "kvdbinit.dat"; }
 

@@ -56,7 +56,7 @@ static int run(const StartSettings &settings, int argc, char **argv) {
     processEvents(4);
     window->show();
     processEvents(2);
-    window->setGeometry(30, 60, 1366, 720);
+    window->setGeometry(settledGeometry(window->screen()->size()));
     processEvents(4);
     if (settings.HideTreeView) window->findChild<QWidget *>("tabMainL")->hide();
 

@@ -26,3 +26,7 @@ QRect startGeometry(const StartSettings &settings, QSize screen) {
     if (settings.ShowPosition == "ShowBottomRight") y = bottom;
     return {x, y, 1366, 720};
 }
+
+QRect settledGeometry(QSize screen) {
+    return {qBound(0, screen.width() - 1366, 30), qBound(24, screen.height() - 720, 60), 1366, 720};  // 24: its frame
+}

@@ -14,5 +14,6 @@ struct StartSettings {
 
 StartSettings startSettings(int argc, char **argv);
 
-// Where the window is first shown.
+// Where the window is first shown, and where it settles: a little off the corner, unless that would cut it off.
 QRect startGeometry(const StartSettings &settings, QSize screen);
+QRect settledGeometry(QSize screen);

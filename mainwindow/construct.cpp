@@ -4,6 +4,7 @@
 #include <QDragEnterEvent>
 #include <QMessageBox>
 #include <QShortcut>
+#include <QTimeZone>
 
 #include "editor/richtext.h"
 #include "lang/texts.h"
@@ -154,6 +155,15 @@ void connectTimers(KavettaM &w) {
     }
 }
 
+// Appointments need to know how far this computer's clock is from UTC, also in a database without settings.
+void setTimeZone(const Ui_Kavetta &gui) {
+    const QTimeZone zone = QTimeZone::systemTimeZone();
+    const int minutes = zone.offsetFromUtc(QDateTime::currentDateTime()) / 60;
+    gui.txtOSEnvTZLocation->setText(zone.id());
+    gui.txtOSEnvTZHourOffset->setText(QString::number(minutes / 60));
+    gui.txtOSEnvTZMinuteOffset->setText(QString::number(minutes % 60));
+}
+
 // The views read the database when a date changes, and there is none yet.
 void setDates(Ui_Kavetta &gui) {
     const QDateTime now = QDateTime::currentDateTime();
@@ -217,6 +227,7 @@ KavettaM::KavettaM() {
     KVGui.txtImageResizeValue->setText("100");
 
     markPagesAsEmpty(KVGui);
+    setTimeZone(KVGui);
     setDates(KVGui);
     connectDrops(*this);
     connectContextMenus(*this);

@@ -6,8 +6,11 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 
+// While the program starts, the window is not there yet: the box then stands in the middle of the screen.
+static QWidget *parentFor(KavettaM &w) { return w.isVisible() ? &w : nullptr; }
+
 static int showBox(KavettaM &w, const QString &html, QMessageBox::StandardButtons buttons) {
-    QMessageBox box(&w);
+    QMessageBox box(parentFor(w));
     box.setWindowTitle(w.ProgramName);
     box.setText(w.msgLine);
     box.setInformativeText(w.msgStartFormat + html + w.msgEndFormat);
@@ -27,7 +30,7 @@ bool askHtml(KavettaM &w, const QString &html) {
 
 std::optional<QString> prompt(KavettaM &w, const QString &labelHtml, const QString &proposal, QSize size,
                               QLineEdit::EchoMode echo) {
-    QInputDialog dialog(&w);
+    QInputDialog dialog(parentFor(w));
     dialog.setWindowTitle(w.ProgramName);
     dialog.setLabelText(labelHtml);
     dialog.setTextEchoMode(echo);

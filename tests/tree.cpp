@@ -158,8 +158,9 @@ private slots:
 
     void theOrphanScanBringsBackWhatNoItemShows() {
         db().run("insert into DocObj (docID, docType, docBelongsToID, docDisplayName) values (1001, 3, 3, 'Letter')");
-        db().run("insert into binObj (binID, binType, binBelongsToID, binDisplayName) values"
-                 "(1002, 503, 1001, 'Picture in it'), (1003, 210, 4711, 'Bill.PDF'), (1004, 6, 4711, 'Note')");
+        db().run(
+            "insert into binObj (binID, binType, binBelongsToID, binDisplayName) values"
+            "(1002, 503, 1001, 'Picture in it'), (1003, 210, 4711, 'Bill.PDF'), (1004, 6, 4711, 'Note')");
         for (int root : {Root::Documents, Root::New, Root::Binaries}) delete tree().find(root);
         DB::ScanDBForOrphans(w());
         QCOMPARE(parentOf(1001), "Documents");
@@ -177,31 +178,38 @@ private slots:
         QTest::addColumn<QString>("target");
         QTest::addColumn<QStringList>("found");
         const QString a = "\n   From Ann", x = "\n   From x@y.org", mail = "        ";
-        QTest::newRow("tree") << "treeview" << " \u00c4PFEL " << QStringList{"    Gr\u00fcne \u00e4pfel"};
-        QTest::newRow("documents") << "documents" << "100%" << QStringList{"    Plan"};
-        QTest::newRow("quote") << "documents" << "'" << QStringList{};
-        QTest::newRow("placeholder") << "documents" << "none" << QStringList{};
-        QTest::newRow("placeholder that counts") << "tracks" << "none" << QStringList{"    Artist Bach - :\n         Suites"};
-        QTest::newRow("senders") << "email" << "hello"
-                                 << QStringList{a, mail + "1", mail + "2", x, mail + "3", a, mail + "4"};
-        QTest::newRow("address") << "documents" << "ANN@" << QStringList{"    ann"};
+        QTest::newRow("tree") << "treeview"
+                              << " \u00c4PFEL " << QStringList{"    Gr\u00fcne \u00e4pfel"};
+        QTest::newRow("documents") << "documents"
+                                   << "100%" << QStringList{"    Plan"};
+        QTest::newRow("quote") << "documents"
+                               << "'" << QStringList{};
+        QTest::newRow("placeholder") << "documents"
+                                     << "none" << QStringList{};
+        QTest::newRow("placeholder that counts") << "tracks"
+                                                 << "none" << QStringList{"    Artist Bach - :\n         Suites"};
+        QTest::newRow("senders") << "email"
+                                 << "hello" << QStringList{a, mail + "1", mail + "2", x, mail + "3", a, mail + "4"};
+        QTest::newRow("address") << "documents"
+                                 << "ANN@" << QStringList{"    ann"};
     }
     void search() {
         QFETCH(QString, scope);
         QFETCH(QString, target);
         QFETCH(QStringList, found);
         add(Root::Documents, 1001, "Gr\u00fcne \u00e4pfel");
-        db().run("insert into DocObj (docID, docDisplayName, docData) values"
-                 "(1002, 'Plan', '<p>100% SURE</p>'), (1003, 'Empty', '_none_')");
+        db().run(
+            "insert into DocObj (docID, docDisplayName, docData) values"
+            "(1002, 'Plan', '<p>100% SURE</p>'), (1003, 'Empty', '_none_')");
         db().run("insert into TrackObj (toID, toArtist, toAlbum, toNotes) values (1004, 'Bach', 'Suites', '_none_')");
         db().run("insert into MailContacts (mcID, mcNickName, mcMailAddress) values (1005, 'Ann', 'ann@x.org')");
-        db().run("insert into MailObj (moID, moDisplayName, moSendByID, moTextBody, moHTMLBody) values"
-                 "(1, '1', 'ann@x.org', 'Hello', '_none_'), (2, '2', 'ann@x.org', '_none_', '<b>hello</b>'),"
-                 "(3, '3', 'x@y.org', 'hello', ''), (5, '5', 'x@y.org', 'bye', ''), (4, '4', 'ann@x.org', 'hello', '')");
+        db().run(
+            "insert into MailObj (moID, moDisplayName, moSendByID, moTextBody, moHTMLBody) values"
+            "(1, '1', 'ann@x.org', 'Hello', '_none_'), (2, '2', 'ann@x.org', '_none_', '<b>hello</b>'),"
+            "(3, '3', 'x@y.org', 'hello', ''), (5, '5', 'x@y.org', 'bye', ''), (4, '4', 'ann@x.org', 'hello', '')");
         QComboBox &scopes = *w().KVGui.cbxSearchIn;
         scopes.clear();
         scopes.addItem(scope, scope);
-        scopes.setItemData(0, scope, IdRole);
         w().KVGui.txtSearchFor->setText(target);
         KVSearch::SearchFor(w());
         QStringList rows;

@@ -15,11 +15,11 @@ void DB::RemoveTreeItemFromDB(KavettaM &w, int DBID, int EntryType) {
     }
 }
 
-QVector<KVTree::Entry> KVTree::TraverseTreeItem(const QTreeWidgetItem *start) {
-    QVector<Entry> found;
+QVector<KVTree::Descendant> KVTree::TraverseTreeItem(const QTreeWidgetItem *start) {
+    QVector<Descendant> found;
     for (int i = 0; i < start->childCount(); ++i) {
         const QTreeWidgetItem *child = start->child(i);
-        found << Entry{itemId(child), itemType(child), child->text(0)};
+        found << Descendant{itemId(child), itemType(child), child->text(0)};
         found += TraverseTreeItem(child);
     }
     return found;

@@ -15,12 +15,12 @@ void RemoveTreeItemFromDB(KavettaM &w, int DBID, int EntryType);
 
 namespace KVTree {
 
-struct Entry {
+struct Descendant {
     int DBID;
     int EntryType;
     QString DisplayName;
 };
-QVector<Entry> TraverseTreeItem(const QTreeWidgetItem *start);  // all below it, parents before their children
+QVector<Descendant> TraverseTreeItem(const QTreeWidgetItem *start);  // all below it, parents before their children
 
 void RemoveTreeItems(KavettaM &w);
 

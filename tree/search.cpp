@@ -109,7 +109,7 @@ void KVSearch::SearchFor(KavettaM &w) {
     if (text.isEmpty() || !databaseIsOpen(w)) return;
     const QString target = text.trimmed();
     w.KVGui.lstSearchFor->clear();
-    const QString scope = target.contains('@') ? "contacts" : w.KVGui.cbxSearchIn->currentData(IdRole).toString();
+    const QString scope = target.contains('@') ? "contacts" : w.KVGui.cbxSearchIn->currentData().toString();
     if (scope == "treeview") return searchInTree(w, target);
     for (const TableSearch &search : searches)
         if (scope == search.scope) return searchInTable(w, search, target);

@@ -1,0 +1,83 @@
+// What a big database costs, beside sqlite3 doing the same work in the same run.
+#include <QApplication>
+#include <QElapsedTimer>
+#include <QProcess>
+#include <QTemporaryDir>
+#include <functional>
+
+#include "core/schema.h"
+#include "mainwindow/kavettam.h"
+#include "tree/tree.h"
+
+static double milliseconds(const std::function<void()> &work) {
+    QElapsedTimer timer;
+    timer.start();
+    work();
+    return timer.nsecsElapsed() / 1e6;
+}
+
+static void print(const char *what, double time) { printf("%-50s %9.1f ms\n", what, time); }
+
+static void sqlite3(const QString &file, const QString &input, const QString &output,
+                    const QStringList &commands = {}) {
+    QProcess process;
+    if (!input.isEmpty()) process.setStandardInputFile(input);
+    if (!output.isEmpty()) process.setStandardOutputFile(output);
+    process.start("sqlite3", QStringList(file) + commands);
+    if (!process.waitForFinished(-1) || process.exitCode() != 0) qFatal("sqlite3 failed");
+}
+
+// 100,000 objects in folders of folders, with the icons that they usually have
+static void fill(const QString &file) {
+    const QStringList icons = {"_document.png", "_image.png", "_mail-received.png", "_pdf.png", "_note.png"};
+    Database db(file);
+    db.transaction([&] {
+        db.insertAll("TreeItems", 100000, [&](int i) -> Row {
+            const bool folder = i % 100 == 0;
+            QTreeWidgetItem item;
+            item.setIcon(0, KVTree::icon(folder ? "_folder.png" : icons[i % icons.size()]));
+            item.setText(
+                0, folder ? "Folder " + QString::number(i) : "A document of the year, number " + QString::number(i));
+            item.setData(0, IdRole, 1000 + i);
+            item.setData(0, TypeRole, 3);
+            Row row = KVTree::TreeItemRecordFill(&item, 0);
+            row[3] = folder ? 1 : 2;
+            return row;
+        });
+    });
+}
+
+int main(int argc, char **argv) {
+    QApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
+    QApplication application(argc, argv);
+    QTemporaryDir folder;
+    KavettaM w;
+    const auto show = [&](const QString &file) {
+        w.DBName = file;
+        return milliseconds([&] {
+            DB::ReadInTreeWidget(w);
+            w.KVGui.tvKavetta->expandAll();
+            QApplication::processEvents();
+        });
+    };
+    w.show();
+    QApplication::processEvents();
+    const QString empty = folder.filePath("empty.db"), big = folder.filePath("big.db"),
+                  dump = folder.filePath("dump.sql");
+    createEmptyDatabase(empty);
+    createEmptyDatabase(big);
+    fill(big);
+
+    printf("A tree of 100,000 objects\n");
+    print("  read and shown, all folders open", show(big));
+    print("  the same with an empty database", show(empty));
+    show(big);
+    print("  saved", milliseconds([&] { KVTree::SaveTreeWidget(w); }));
+    sqlite3(big, {}, dump, {".dump TreeItems"});
+    print("  sqlite3 loads a dump of the same rows",
+          milliseconds([&] { sqlite3(folder.filePath("loaded.db"), dump, {}); }));
+    print("  one object found and selected", milliseconds([&] {
+              w.KVGui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(w, 100000));
+              QApplication::processEvents();
+          }));
+}
