@@ -24,30 +24,23 @@ void KavettaM::popDFMenu() { popUp(KVGui.menuDF); }
 void KavettaM::popMediaPlayerMenu() { popUp(KVGui.menuMediaPlayer); }
 
 void fillEditMenu(const Ui_Kavetta &gui) {
-    const std::initializer_list<QAction *> entries = {gui.actionEditCopy,
-                                                      gui.actionEditCut,
-                                                      nullptr,
-                                                      gui.actionCopySourceToClipboard,
-                                                      nullptr,
-                                                      gui.actionEditPasteImage,
-                                                      gui.actionEditPasteText,
-                                                      nullptr,
-                                                      gui.actionEditFind,
-                                                      gui.actionEditFindNext,
-                                                      gui.actionEditReplace,
-                                                      nullptr,
-                                                      gui.actionInsertSignature,
-                                                      gui.actionInsertPageBreak,
-                                                      gui.actionInsertHorizontalLine,
-                                                      gui.actionInsertDateTimeStamp,
-                                                      gui.actionInsertURL,
-                                                      nullptr,
-                                                      gui.menuColors->menuAction(),
-                                                      nullptr,
-                                                      gui.menuTable->menuAction(),
-                                                      gui.actionEnforceSelectedFontSettings};
-    gui.menuEdit->clear();
-    for (QAction *entry : entries) entry ? gui.menuEdit->addAction(entry) : void(gui.menuEdit->addSeparator());
+    QMenu &menu = *gui.menuEdit;
+    menu.clear();
+    menu.addActions({gui.actionEditCopy, gui.actionEditCut});
+    menu.addSeparator();
+    menu.addAction(gui.actionCopySourceToClipboard);
+    menu.addSeparator();
+    menu.addActions({gui.actionEditPasteImage, gui.actionEditPasteText});
+    menu.addSeparator();
+    menu.addActions({gui.actionEditFind, gui.actionEditFindNext, gui.actionEditReplace});
+    menu.addSeparator();
+    menu.addActions({gui.actionInsertSignature, gui.actionInsertPageBreak, gui.actionInsertHorizontalLine,
+                     gui.actionInsertDateTimeStamp, gui.actionInsertURL});
+    menu.addSeparator();
+    menu.addMenu(gui.menuColors);
+    menu.addSeparator();
+    menu.addMenu(gui.menuTable);
+    menu.addAction(gui.actionEnforceSelectedFontSettings);
 }
 
 // The commands for the active editor or, at a misspelled word, what it may have been meant to be

@@ -74,7 +74,7 @@ void KavettaM::on_btnReplaceAll_clicked(bool) {
     const QString text = KVGui.txtReplaceSearchFor->text(), with = KVGui.txtReplaceWith->text();
     if (!editor || text.isEmpty()) return;
     QTextCursor cursor = editor->textCursor();
-    int from = cursor.selectionEnd();
+    const int from = cursor.selectionEnd();
     cursor.beginEditBlock();
     for (QTextBlock block = editor->document()->findBlock(from); block.isValid(); block = block.next()) {
         const QString old = block.text();
