@@ -133,7 +133,7 @@ void connectContextMenus(KavettaM &w) {
         widget->setContextMenuPolicy(Qt::CustomContextMenu);
         QObject::connect(widget, &QWidget::customContextMenuRequested, &w, [&w, pop] { guard(w, [&] { (w.*pop)(); }); });
     }
-    QObject::connect(gui.menuEdit, &QMenu::aboutToShow, &w, [&gui] { fillEditMenu(gui); });
+    connectEditMenus(w);
     gui.tvKavetta->setSelectionMode(QAbstractItemView::ExtendedSelection);
 }
 

@@ -23,7 +23,7 @@ void KavettaM::popWebKitMenu() { popUp(KVGui.menuWeb); }
 void KavettaM::popDFMenu() { popUp(KVGui.menuDF); }
 void KavettaM::popMediaPlayerMenu() { popUp(KVGui.menuMediaPlayer); }
 
-void fillEditMenu(const Ui_Kavetta &gui) {
+static void fillEditMenu(const Ui_Kavetta &gui) {
     QMenu &menu = *gui.menuEdit;
     menu.clear();
     menu.addActions({gui.actionEditCopy, gui.actionEditCut});
@@ -62,4 +62,18 @@ void KavettaM::popEditMenu() {
     }
     const QSignalBlocker asItIs(KVGui.menuEdit);  // opened from the menu bar, it always gets the commands
     popUp(KVGui.menuEdit);
+}
+
+void connectEditMenus(KavettaM &w) {
+    QObject::connect(w.KVGui.menuEdit, &QMenu::aboutToShow, &w, [&w] { fillEditMenu(w.KVGui); });
+
+    // Only for the time that the menu shows: a disabled command has no shortcut.
+    const auto offerTableCommands = [&w](bool offered) {
+        for (QAction *command : w.KVGui.menuTable->actions()) command->setEnabled(offered);
+    };
+    QObject::connect(w.KVGui.menuTable, &QMenu::aboutToShow, &w, [&w, offerTableCommands] {
+        const QTextEdit *editor = Edit::editorAbove(w);
+        offerTableCommands(editor && editor->textCursor().currentTable());
+    });
+    QObject::connect(w.KVGui.menuTable, &QMenu::aboutToHide, &w, [offerTableCommands] { offerTableCommands(true); });
 }

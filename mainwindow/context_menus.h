@@ -1,5 +1,6 @@
 #pragma once
 
-struct Ui_Kavetta;
+class KavettaM;
 
-void fillEditMenu(const Ui_Kavetta &gui);  // with the commands, in place of suggestions for a word
+// The menu "Edit" holds its commands, whatever a context menu has shown in it last, and "Table" offers its own in tables.
+void connectEditMenus(KavettaM &w);
