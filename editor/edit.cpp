@@ -1,6 +1,31 @@
 #include "editor/edit.h"
 
+#include <QColorDialog>
+#include <QInputDialog>
+#include <QTextBlock>
+#include <QTextList>
+#include <QTextTable>
+
+#include "lang/texts.h"
 #include "mainwindow/kavettam.h"
+#include "tree/objecttree.h"
+
+// Links and stamps stand out the same way, in the font that surrounds them.
+static void insertMarked(QTextEdit *editor, const QString &text, const QString &address = {}) {
+    const QTextCharFormat typing = editor->currentCharFormat();
+    QTextCharFormat format;
+    format.setFontFamily(typing.font().family());
+    format.setFontPointSize(typing.font().pointSize());
+    format.setFontWeight(85);
+    format.setForeground(QColor("#2987cb"));
+    if (!address.isEmpty()) {
+        format.setAnchor(true);
+        format.setAnchorHref(address);
+        format.setFontUnderline(true);
+    }
+    editor->textCursor().insertText(text, format);
+    editor->setCurrentCharFormat(typing);
+}
 
 Edit::ActiveEditor Edit::GetActiveEditor(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
@@ -47,4 +72,85 @@ Edit::ActiveEditor Edit::GetActiveEditor(KavettaM &w) {
 QTextEdit *Edit::editorAbove(KavettaM &w, int limit) {
     const ActiveEditor active = GetActiveEditor(w);
     return active.DBID > limit ? active.txtEditor : nullptr;
+}
+
+QColor Edit::askColor(KavettaM &w, const QString &title) {
+    QColorDialog dialog(&w);
+    dialog.setOption(QColorDialog::DontUseNativeDialog);
+    dialog.setWindowTitle(title);
+    return dialog.exec() == QDialog::Accepted ? dialog.selectedColor() : QColor();
+}
+
+void Edit::ChangeTextColor(KavettaM &w) {
+    QTextEdit *editor = editorAbove(w);
+    if (!editor) return;
+    const QColor color = askColor(w, GetMsgText(3047));
+    if (color.isValid()) editor->setTextColor(color);
+}
+
+void Edit::ChangeTextBackgroundColor(KavettaM &w) {
+    QTextEdit *editor = editorAbove(w);
+    if (!editor) return;
+    const QColor color = askColor(w, GetMsgText(3046));
+    if (!color.isValid()) return;
+    QTextCursor cursor = editor->textCursor();
+    cursor.beginEditBlock();
+    editor->setTextBackgroundColor(color);
+    if (QTextTable *table = cursor.currentTable()) {
+        QTextTableCell cell = table->cellAt(cursor);
+        QTextCharFormat format = cell.format();
+        format.setBackground(color);
+        cell.setFormat(format);
+    }
+    cursor.endEditBlock();
+}
+
+void Edit::ChangePageBackgroundColor(KavettaM &w) {
+    QTextEdit *editor = editorAbove(w);
+    if (!editor) return;
+    const QColor color = askColor(w, GetMsgText(3045));
+    if (!color.isValid()) return;
+    QTextFrame *page = editor->document()->rootFrame();
+    QTextFrameFormat format = page->frameFormat();
+    format.setBackground(color);
+    page->setFrameFormat(format);
+}
+
+QTextListFormat Edit::listFormat(QTextListFormat::Style style) {
+    QTextListFormat format;
+    format.setStyle(style);
+    if (style <= QTextListFormat::ListDecimal) format.setNumberSuffix(")");
+    return format;
+}
+
+void Edit::leaveLists(QTextCursor cursor) {
+    const int end = cursor.selectionEnd();
+    QTextBlock block = cursor.document()->findBlock(cursor.selectionStart());
+    for (; block.isValid() && block.position() <= end; block = block.next())
+        if (QTextList *list = block.textList()) list->remove(block);
+    QTextBlockFormat atMargin;
+    atMargin.setIndent(0);
+    cursor.mergeBlockFormat(atMargin);
+}
+
+void Edit::InsertAsLink(KavettaM &w) {
+    QTextEdit *editor = editorAbove(w);
+    const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
+    if (editor && item) insertMarked(editor, item->text(0).simplified(), "cid:" + item->data(0, IdRole).toString());
+}
+
+void Edit::InsertAsURL(KavettaM &w) {
+    QTextEdit *editor = editorAbove(w);
+    if (!editor) return;
+    const QString title = GetMsgText(3048);
+    bool entered = false;
+    const QString address = QInputDialog::getText(&w, title, GetMsgText(3049), QLineEdit::Normal, "http://", &entered);
+    if (!entered) return;
+    const QString text = QInputDialog::getText(&w, title, GetMsgText(3050), QLineEdit::Normal, address, &entered);
+    if (entered) insertMarked(editor, text, address);
+}
+
+void Edit::InsertDateTimeStamp(KavettaM &w) {
+    const QString stamp = QLocale::c().toString(QDateTime::currentDateTime(), "yyyyMMMdd_HH:mm");
+    if (QTextEdit *editor = editorAbove(w)) insertMarked(editor, QChar(QChar::LineSeparator) + stamp);
 }

@@ -11,6 +11,7 @@
 #include "lang/widget_texts.h"
 #include "mainwindow/clipboard_commands.h"
 #include "mainwindow/context_menus.h"
+#include "mainwindow/format_commands.h"
 #include "mainwindow/icons.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -233,6 +234,7 @@ KavettaM::KavettaM() {
     connectContextMenus(*this);
     takeOverPasting(*this);
     connectTimers(*this);
+    connectFormatTools(*this);
     new QShortcut(QKeySequence("Ctrl+Alt+F"), this, SLOT(ToggleFullScreen()));
     new QShortcut(QKeySequence("Ctrl+Alt+S"), this, SLOT(CopyImageFromSelection()));
     setMouseTracking(true);

@@ -7,6 +7,7 @@
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/references.h"
+#include "editor/edit.h"
 #include "editor/images.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
@@ -43,7 +44,7 @@ void show(KavettaM &w, QTextDocument *document, const QString &html) {
 QString Doc::GetDocDataOnly(KavettaM &w, int DBID) {
     const Row row = Database(w.DBName).row("select docData from DocObj where docID=:DBID limit 1", {{"DBID", DBID}});
     if (row.isEmpty()) return "";
-    const auto plain = Decrypt::DecryptData(w, row[0].toByteArray());
+    const auto plain = Decrypt::DecryptData(w, row[0].toByteArray(), Decrypt::OnFailure::Silent);
     return plain ? QString::fromUtf8(*plain) : "PasswdDidNotMatch";
 }
 
@@ -114,6 +115,8 @@ void Doc::CreateNewDocument(KavettaM &w) {
     gui.chkDocEditEncrypt->setChecked(false);
     gui.txtDocEditor->clear();
     gui.txtDocEditor->insertHtml(*title);
+    Edit::EnforceFontSettings(w, gui.txtDocEditor);
+    gui.txtDocEditor->document()->clearUndoRedoStacks();  // nothing of the user's to take back
     gui.txtDocEditTitle->setText(*title);
     gui.lblDocEditCrDateData->setText(now);
     gui.lblDocEditModDateData->setText(now);
@@ -167,4 +170,5 @@ void Doc::SaveDoc(KavettaM &w) {
         item->setData(0, TypeRole, docType);
         if (docType == Entry::Note) KVTree::ChangeIcon(w, "_note.png");
     }
+    if (encrypt && !Encrypt::EncryptTreeItem(w, DBID, docType, w.PasswdPrivate)) message(w, 3023);  // its pictures
 }

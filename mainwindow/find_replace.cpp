@@ -40,10 +40,6 @@ void KavettaM::FindPreviousIn() {
         .exec();
 }
 
-// The same button walks to the last hit and back to the first one.
-void KavettaM::on_btnFindNext_clicked(bool) { FindDirection == 0 ? FindNextIn() : FindPreviousIn(); }
-void KavettaM::on_xbtnFindNext_clicked(bool) { on_btnFindNext_clicked(); }
-void KavettaM::on_xbtnFind_clicked(bool) { FindIn(); }
 void KavettaM::on_actionEditFind_triggered(bool) { FindIn(); }
 void KavettaM::on_actionWebFindInPage_triggered(bool) { FindIn(); }
 void KavettaM::on_actionEditFindNext_triggered(bool) { FindNextIn(); }

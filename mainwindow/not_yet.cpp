@@ -7,10 +7,6 @@
 
 static void notYet(KavettaM &w) { w.statusBar()->showMessage("This command is not there yet.", 4000); }
 
-// Database commands
-void KavettaM::on_actionMakeDBDist_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionOptimizeDB_triggered(bool) { notYet(*this); }
-
 // Object creation commands
 void KavettaM::on_actionNewContact_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewEmail_triggered(bool) { notYet(*this); }
@@ -33,7 +29,6 @@ void KavettaM::on_btnNewEmail_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewInvoice_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewMailAccount_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewMovie_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnCreateNewStyle_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnNewTIM_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewTIM_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewOnlineRadioStream_clicked(bool) { notYet(*this); }
@@ -56,49 +51,15 @@ void KavettaM::on_btnSavePlaylist_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveTrack_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveTIM_clicked(bool) { notYet(*this); }
 
-// Tree clipboard: cut, copy and paste
-void KavettaM::on_actionCut_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionCopy_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPaste_triggered(bool) { notYet(*this); }
-
 // Tree item commands
-void KavettaM::on_actionEditAppend_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionChangeDataType_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionConvertToFriendlyName_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEdit_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionProperties_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRename_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRemove_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionExport_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionShow_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionView_triggered(bool) { notYet(*this); }
-void KavettaM::on_xbtnDeleteTreeItem_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnExport_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnRenameTreeItem_clicked(bool) { notYet(*this); }
-
-// Directory-structure import
-void KavettaM::on_actionImportDirectoryStructure_triggered(bool) { notYet(*this); }
 
 // Import settings and import commands
 void KavettaM::on_actionImportContacts_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionImportFiles_triggered(bool) { notYet(*this); }
 void KavettaM::on_btnImportDropped_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnImportsAddExclusion_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnImportsDeleteExclusion_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnImportsSave_clicked(bool) { notYet(*this); }
-
-// Environment settings page
-void KavettaM::on_btnOSEnvDelAppFileExtRelation_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnOSEnvAddAppFileExtRelation_clicked(bool) { notYet(*this); }
-void KavettaM::on_cbxOSEnvAppFileExtRelation_currentIndexChanged(int) {}
-void KavettaM::on_btnOSEnvBrowseAppToStart_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnOSEnvSetDefaultAppFileExt_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnOSEnvApply_clicked(bool) { notYet(*this); }
-
-// Data-encryption passwords and encryption commands
-void KavettaM::on_actionEncryptForPersonalUse_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEncryptForSharing_triggered(bool) { notYet(*this); }
-void KavettaM::on_btnKVSaveEncryptionPasswords_clicked(bool) { notYet(*this); }
 
 // PDF output commands
 void KavettaM::on_actionPDFA1_triggered(bool) { notYet(*this); }
@@ -123,9 +84,6 @@ void KavettaM::on_actionPDFTabloid_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionPDFTabloidExtra_triggered(bool) { notYet(*this); }
 void KavettaM::on_btnPDFGenerate_clicked(bool) { notYet(*this); }
 
-// Document page commands
-void KavettaM::on_btnDocumentEditDelete_clicked(bool) { notYet(*this); }
-
 // Packager commands
 void KavettaM::on_actionPackagerDeleteTreeItem_triggered(bool) { notYet(*this); }
 void KavettaM::on_btnPackagerCancel_clicked(bool) { notYet(*this); }
@@ -141,90 +99,15 @@ void KavettaM::on_btnImageResizeApply_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnImageRotate_clicked(bool) { notYet(*this); }
 
 // Find, search and web navigation commands
-void KavettaM::on_xbtnWebPageBack_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnWebPageForward_clicked(bool) { notYet(*this); }
-
-// Character and alignment commands
-void KavettaM::on_btnAlignLeft_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnAlignRight_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnAlignCenter_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnBold_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnItalic_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnUnderline_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnBold_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnItalic_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnUnderline_clicked(bool) { notYet(*this); }
-
-// Font and colour commands
-void KavettaM::on_actionChangePageBackgroundColor_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionChangeTextColor_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionChangeTextBackgroundColor_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEnforceSelectedFontSettings_triggered(bool) { notYet(*this); }
-void KavettaM::on_btnADFS_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnADMF_clicked(bool) { notYet(*this); }
-
 // Insert commands
-void KavettaM::on_actionInsertAsLink_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertDateTimeStamp_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertHorizontalLine_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionInsertImage_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertPageBreak_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertSignature_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertURL_triggered(bool) { notYet(*this); }
 
 // Clipboard commands
 void KavettaM::on_actionEditPasteImage_triggered(bool) { notYet(*this); }
 
-// Table commands
-void KavettaM::on_actionAppendTableColumns_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionAppendTableRows_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertTableColumns_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertTableRows_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionMergeTableCells_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRemoveTableColumns_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRemoveTableRows_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionSplitTableCell_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionTableBordersHide_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionTableBordersShow_triggered(bool) { notYet(*this); }
-
 // Tree context menu
-void KavettaM::popTreeViewMenu() {}
-
-// Character formatting commands
-void KavettaM::on_btnForeColor_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnBackColor_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnSubScript_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnSuperScript_clicked(bool) { notYet(*this); }
-void KavettaM::on_cbxFontSelect_activated(int) {}
-void KavettaM::on_cbxFontSizeSelect_activated(int) {}
-void KavettaM::on_txtDocEditor_currentCharFormatChanged() {}
-void KavettaM::on_txtEmailEditor_currentCharFormatChanged() {}
-void KavettaM::on_txtTIMEditor_currentCharFormatChanged() {}
-void KavettaM::on_txtTrackNotes_currentCharFormatChanged() {}
-
-// Font defaults and replacement settings
-void KavettaM::on_btnFontsAddReplacement_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnFontsDelReplacement_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnFontsSave_clicked(bool) { notYet(*this); }
-
 // Paragraph, list, table and insert commands
-void KavettaM::on_xbtnInsertURL_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnInsertAsLink_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnEditPasteImage_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnIndentLess_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnIndentMore_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnNewTable_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnListOrded_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnListUnorded_clicked(bool) { notYet(*this); }
-QString KavettaM::RemoveEmptyLinesFromDoc(QTextDocument *) { return {}; }
-
-// Style and tag manager page commands
-void KavettaM::on_btnSaveStyleMngr_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnStyleMngrDelete_clicked(bool) { notYet(*this); }
-void KavettaM::on_cbxStyleMngrName_activated(int) {}
-void KavettaM::on_cbxStyleSelect_activated(int) {}
-void KavettaM::on_chkStyleMngrUpperCase_stateChanged() {}
-void KavettaM::on_chkStyleMngrLowerCase_stateChanged() {}
 
 // Address helpers
 QString KavettaM::GetCcToList(const QString &) { return {}; }

@@ -186,14 +186,3 @@ void KVObject::Properties(KavettaM &w) {
                                                        QString::number(size)));
     box.exec();
 }
-
-void KavettaM::RenameObj() {
-    const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
-    if (!item || itemType(item) < 0) return;
-    const Kind &kind = kindOf(itemType(item));
-    if (kind.names.isEmpty()) return message(*this, 3133);
-    QStringList columns;
-    for (const QString &name : kind.names) columns << name + "=:NewName";
-    Database(DBName).run(QString("update %1 set %2 where %3=:DBID").arg(kind.table, columns.join(", "), kind.key),
-                         {{"NewName", item->text(0)}, {"DBID", itemId(item)}});
-}

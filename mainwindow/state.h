@@ -79,7 +79,6 @@ struct MainState {
     QString EditFindStr, CurrentSearchFor;
     QPointer<QCompleter> mcCompleter;  // the contacts, for fields that take an address
     int idxInboxFound = 0, idxOutboxFound = 0;
-    int idxStyleMngr = 0;
     bool ImageIsRotated = false;
     bool flgSkipImageSliderUpdate = true;
     bool flgRubberBand = false;

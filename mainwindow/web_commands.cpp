@@ -11,13 +11,20 @@ std::pair<int, QWebEngineView *> KavettaM::GetActiveWeb() {
     return {page, views[qBound(0, page, 3)]};
 }
 
-void showOnWebPage(KavettaM &w, const QUrl &address) {
+static QWebEngineView *showWebPage(KavettaM &w) {
     w.KVGui.tabMainR->show();
     w.KVGui.tabMainR->setCurrentIndex(w.tabInternet);
-    QWebEngineView *view = w.GetActiveWeb().second;
+    return w.GetActiveWeb().second;
+}
+
+void showOnWebPage(KavettaM &w, const QUrl &address) {
+    QWebEngineView *view = showWebPage(w);
     for (QWebEngineSettings *settings : {view->settings(), view->page()->profile()->settings()}) {
         settings->setAttribute(QWebEngineSettings::PluginsEnabled, w.flgWebPlugins);
         settings->setAttribute(QWebEngineSettings::JavascriptEnabled, w.flgWebJS);
     }
     view->load(address);
 }
+
+void KavettaM::on_xbtnWebPageBack_clicked(bool) { showWebPage(*this)->back(); }
+void KavettaM::on_xbtnWebPageForward_clicked(bool) { showWebPage(*this)->forward(); }

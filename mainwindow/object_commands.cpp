@@ -1,8 +1,9 @@
-// Making, saving and showing documents, notes and folders
+// Making documents, notes and folders; saving, showing and editing objects
 #include "mainwindow/documents.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/objects.h"
+#include "tree/removal.h"
 
 namespace {
 
@@ -58,3 +59,22 @@ void KavettaM::on_actionDocViewEdit_triggered(bool) {
     KVGui.tvKavetta->setCurrentItem(item);
     KVObject::EditObj(*this, false);
 }
+
+void KavettaM::on_btnDocumentEditDelete_clicked(bool) {
+    QTreeWidgetItem *item = KVGui.tvKavetta->find(openObject(KVGui.stabDocEdit));
+    if (!item) return;
+    KVGui.txtDocEditTitle->clear();
+    KVGui.txtDocEditor->clear();
+    setOpenObject(KVGui.stabDocEdit, 0);  // first: what is open can't be deleted
+    KVGui.tvKavetta->setCurrentItem(item);
+    KVObject::DeleteObj(*this);
+}
+
+// The current object of the tree
+void KavettaM::on_actionView_triggered(bool) {
+    KVGui.tabMainL->show();
+    KVObject::ViewSelected(*this);
+}
+void KavettaM::on_actionEdit_triggered(bool) { KVObject::EditObj(*this, false); }
+void KavettaM::on_actionEditAppend_triggered(bool) { KVObject::EditObj(*this, true); }
+void KavettaM::on_actionProperties_triggered(bool) { KVObject::Properties(*this); }
