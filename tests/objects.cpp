@@ -109,10 +109,21 @@ void Objects::savingLosesNothing() {
     QVERIFY(stored().contains("Monday"));
     QCOMPARE(gui().txtDocEditor->toPlainText(), "Secret");
 
+    // With a password it is stored, and stays encrypted when a plain page is added to it.
+    w().PasswdPrivate = "it's secret";
+    gui().btnSaveDoc->click();
+    QVERIFY(stored().startsWith("<encrypted>-----BEGIN PGP MESSAGE"));
+    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(1000));
+    gui().actionEditAppend->trigger();
+    QVERIFY(gui().txtDocEditor->toPlainText().startsWith("Secret\nWelcome"));
+    gui().btnSaveDoc->click();
+    QVERIFY(stored().startsWith("<encrypted>"));
+    w().PasswdPrivate = "PasswdDidNotMatch";
+
     // An encrypted page that can't be read must not leave this one under its name.
     db().run("insert into DocObj (docID, docType, docData) values (5000, 3, '<encrypted>x')");
     gui().tvKavetta->setCurrentItem(AddItemToTree(w(), nullptr, 5000, "Locked", 3));
-    KVObject::EditObj(w(), false);
+    gui().actionEdit->trigger();
     QCOMPARE(openObject(gui().stabDocEdit), DBID);
     QVERIFY(gui().chkDocEditEncrypt->isChecked());
 }
