@@ -97,17 +97,17 @@ void KVObject::EncryptObj(KavettaM &w, bool ForSharing) {
     if (!item) return;
     if (itemId(item) >= 0 && itemId(item) <= 1000) return message(w, 3022);  // 1000 is the introduction
 
-    QVector<KVTree::Entry> entries = KVTree::TraverseTreeItem(item);
+    QVector<KVTree::Descendant> entries = KVTree::TraverseTreeItem(item);
     entries.append({itemId(item), itemType(item), item->text(0)});
     const QStringList open = w.GetActiveIDs();
-    for (const KVTree::Entry &entry : entries)
+    for (const KVTree::Descendant &entry : entries)
         if (entry.DBID > 0 && open.contains(QString::number(entry.DBID))) return message(w, 3026);
 
     bool all = true;
     {
         const PausedTimers pause(w);
         const BusyCursor busy;
-        for (const KVTree::Entry &entry : entries)
+        for (const KVTree::Descendant &entry : entries)
             all &=
                 Encrypt::EncryptTreeItem(w, entry.DBID, entry.EntryType, ForSharing ? w.PasswdPublic : w.PasswdPrivate);
     }
