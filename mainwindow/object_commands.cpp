@@ -1,5 +1,4 @@
 // Making documents, notes and folders; saving, showing and editing objects
-#include "editor/edit.h"
 #include "mainwindow/documents.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -15,22 +14,13 @@ void makeNew(KavettaM &w, New kind) {
     Doc::CreateNewDocument(w);
 }
 
-void goOnWriting(KavettaM &w) {
-    w.KVGui.txtDocEditor->setFocus(Qt::TabFocusReason);
-    Edit::EnforceFontSettings(w);
-}
+void goOnWriting(KavettaM &w) { w.KVGui.txtDocEditor->setFocus(Qt::TabFocusReason); }
 
 }  // namespace
 
 void KavettaM::on_actionNewDocument_triggered(bool) { on_xbtnNewDocument_clicked(); }
-void KavettaM::on_actionNewNote_triggered(bool) {
-    makeNew(*this, New::Note);
-    Edit::EnforceFontSettings(*this);
-}
-void KavettaM::on_actionNewFolder_triggered(bool) {
-    makeNew(*this, New::Folder);
-    Edit::EnforceFontSettings(*this);
-}
+void KavettaM::on_actionNewNote_triggered(bool) { makeNew(*this, New::Note); }
+void KavettaM::on_actionNewFolder_triggered(bool) { makeNew(*this, New::Folder); }
 
 void KavettaM::on_xbtnNewDocument_clicked(bool) {
     makeNew(*this, New::Document);
