@@ -187,6 +187,16 @@ void Objects::linksLeadToObjects() {
     QCOMPARE(QToolTip::text(), "Short note");
     emit gui().txtDF->anchorClicked(QUrl("about:blank"));
     QCOMPARE(gui().tabMainR->currentWidget(), gui().tabInternet);
+
+    gui().txtSearchFor->setText("target");
+    emit gui().txtSearchFor->returnPressed();
+    for (int row : {0, 1}) {  // a heading, which leads nowhere, and the object
+        QVERIFY(gui().lstSearchFor->isVisible());
+        gui().lstSearchFor->setCurrentRow(row);
+        emit gui().lstSearchFor->itemDoubleClicked(gui().lstSearchFor->item(row));
+    }
+    QCOMPARE(gui().txtDocViewer->toPlainText(), "Here");
+    QCOMPARE(itemId(gui().tvKavetta->currentItem()), 5000);
 }
 
 void Objects::renamingReachesTheStoredObject() {
