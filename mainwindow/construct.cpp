@@ -8,6 +8,7 @@
 
 #include "lang/texts.h"
 #include "lang/widget_texts.h"
+#include "mainwindow/format_commands.h"
 #include "mainwindow/icons.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -227,7 +228,14 @@ KavettaM::KavettaM() {
     connectDrops(*this);
     connectContextMenus(*this);
     connectTimers(*this);
+    connectFormatTools(*this);
     new QShortcut(QKeySequence("Ctrl+Alt+F"), this, SLOT(ToggleFullScreen()));
     new QShortcut(QKeySequence("Ctrl+Alt+S"), this, SLOT(CopyImageFromSelection()));
     setMouseTracking(true);
+}
+
+// The widgets go one by one and tell of it, when nobody is there any more who could show the format at the caret.
+KavettaM::~KavettaM() {
+    qApp->disconnect(this);
+    for (QObject *object : findChildren<QObject *>()) object->disconnect(this);
 }

@@ -20,6 +20,7 @@ class KavettaM : public QMainWindow, public MainState {
 
 public:
     KavettaM();
+    ~KavettaM() override;
 
     Ui_Kavetta KVGui;                       // every widget, by its name
     QMainWindow winPreview;                 // shows images under the mouse
@@ -365,6 +366,9 @@ public slots:
 
     // Tree context menu
     void popTreeViewMenu();
+
+    // Keys that mean something else in a text than in the tree
+    bool event(QEvent *event) override;
 
     // Character formatting commands
     void on_btnForeColor_clicked(bool = false);

@@ -10,9 +10,6 @@ static void notYet(KavettaM &w) { w.statusBar()->showMessage("This command is no
 // Object creation commands
 void KavettaM::on_actionNewContact_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewEmail_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionNewDocument_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionNewFolder_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionNewNote_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewOnlineRadioStation_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewPackage_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewTrack_triggered(bool) { notYet(*this); }
@@ -20,9 +17,6 @@ void KavettaM::on_actionNewTIM_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewInvoice_triggered(bool) { notYet(*this); }
 void KavettaM::on_xbtnNewContact_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnNewEmail_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnNewDocument_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnNewNote_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnNewFolder_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnNewTIM_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnNewInvoice_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewTrack_clicked(bool) { notYet(*this); }
@@ -32,12 +26,9 @@ void KavettaM::on_btnCreateNewContact_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnNewContact_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewEmail_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnNewEmail_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnCreateNewDocument_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnNewDocument_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewInvoice_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewMailAccount_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewMovie_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnCreateNewStyle_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnNewTIM_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewTIM_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewOnlineRadioStream_clicked(bool) { notYet(*this); }
@@ -46,7 +37,6 @@ void KavettaM::on_btnCreateNewPlaylist_clicked(bool) { notYet(*this); }
 // Save commands
 void KavettaM::on_btnSendAndSaveTIM_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveContact_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnSaveDoc_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveDocEditorAsODF_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveDocEditorAsHTML_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveEmail_clicked(bool) { notYet(*this); }
@@ -61,28 +51,10 @@ void KavettaM::on_btnSavePlaylist_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveTrack_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveTIM_clicked(bool) { notYet(*this); }
 
-// Tree clipboard: cut, copy and paste
-void KavettaM::on_actionCut_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionCopy_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPaste_triggered(bool) { notYet(*this); }
-
 // Tree item commands
-void KavettaM::on_actionEditAppend_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionChangeDataType_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionConvertToFriendlyName_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEdit_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionProperties_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRename_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRemove_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionExport_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionShow_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionView_triggered(bool) { notYet(*this); }
-void KavettaM::on_xbtnDeleteTreeItem_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnExport_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnRenameTreeItem_clicked(bool) { notYet(*this); }
-
-// Directory-structure import
-void KavettaM::on_actionImportDirectoryStructure_triggered(bool) { notYet(*this); }
 
 // Import settings and import commands
 void KavettaM::on_actionImportContacts_triggered(bool) { notYet(*this); }
@@ -112,11 +84,6 @@ void KavettaM::on_actionPDFTabloid_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionPDFTabloidExtra_triggered(bool) { notYet(*this); }
 void KavettaM::on_btnPDFGenerate_clicked(bool) { notYet(*this); }
 
-// Document page commands
-void KavettaM::on_btnDocEditViewAndTest_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnDocumentEditDelete_clicked(bool) { notYet(*this); }
-void KavettaM::on_actionDocViewEdit_triggered(bool) { notYet(*this); }
-
 // Packager commands
 void KavettaM::on_actionPackagerDeleteTreeItem_triggered(bool) { notYet(*this); }
 void KavettaM::on_btnPackagerCancel_clicked(bool) { notYet(*this); }
@@ -131,40 +98,10 @@ void KavettaM::on_btnImageResizeToPaper_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnImageResizeApply_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnImageRotate_clicked(bool) { notYet(*this); }
 
-// Find, search and web navigation commands
-void KavettaM::on_xbtnFind_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnFindNext_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnWebPageBack_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnWebPageForward_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnFindNext_clicked(bool) { notYet(*this); }
-
-// Character and alignment commands
-void KavettaM::on_btnAlignLeft_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnAlignRight_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnAlignCenter_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnBold_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnItalic_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnUnderline_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnBold_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnItalic_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnUnderline_clicked(bool) { notYet(*this); }
-
 // Font and colour commands
-void KavettaM::on_actionChangePageBackgroundColor_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionChangeTextColor_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionChangeTextBackgroundColor_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEnforceSelectedFontSettings_triggered(bool) { notYet(*this); }
-void KavettaM::on_btnADFS_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnADMF_clicked(bool) { notYet(*this); }
-
+// Find, search and web navigation commands
 // Insert commands
-void KavettaM::on_actionInsertAsLink_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertDateTimeStamp_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertHorizontalLine_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionInsertImage_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertPageBreak_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertSignature_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertURL_triggered(bool) { notYet(*this); }
 
 // Clipboard commands
 void KavettaM::on_actionCopySourceToClipboard_triggered(bool) { notYet(*this); }
@@ -189,18 +126,6 @@ void KavettaM::on_actionEditFindNext_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionEditReplace_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionSpellCheckGetLanguage_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionSpellCheckSwitch_triggered(bool) { notYet(*this); }
-
-// Table commands
-void KavettaM::on_actionAppendTableColumns_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionAppendTableRows_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertTableColumns_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertTableRows_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionMergeTableCells_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRemoveTableColumns_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRemoveTableRows_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionSplitTableCell_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionTableBordersHide_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionTableBordersShow_triggered(bool) { notYet(*this); }
 
 // Spelling dictionaries
 void KavettaM::SpellCheckSetLanguage(int) {}
@@ -229,36 +154,10 @@ void KavettaM::SpellCheckInsertAltWord6() {}
 // Edit context menu
 void KavettaM::popEditMenu() {}
 
-// Tree context menu
-void KavettaM::popTreeViewMenu() {}
-
-// Character formatting commands
-void KavettaM::on_btnForeColor_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnBackColor_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnSubScript_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnSuperScript_clicked(bool) { notYet(*this); }
-void KavettaM::on_cbxFontSelect_activated(int) {}
-void KavettaM::on_cbxFontSizeSelect_activated(int) {}
-void KavettaM::on_txtDocEditor_currentCharFormatChanged() {}
-void KavettaM::on_txtEmailEditor_currentCharFormatChanged() {}
-void KavettaM::on_txtTIMEditor_currentCharFormatChanged() {}
-void KavettaM::on_txtTrackNotes_currentCharFormatChanged() {}
-
 // Font defaults and replacement settings
-void KavettaM::on_btnFontsAddReplacement_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnFontsDelReplacement_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnFontsSave_clicked(bool) { notYet(*this); }
-
+// Tree context menu
 // Paragraph, list, table and insert commands
-void KavettaM::on_xbtnInsertURL_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnInsertAsLink_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnEditPasteImage_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnIndentLess_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnIndentMore_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnNewTable_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnListOrded_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnListUnorded_clicked(bool) { notYet(*this); }
-QString KavettaM::RemoveEmptyLinesFromDoc(QTextDocument *) { return {}; }
 
 // Find and replace
 void KavettaM::on_btnReplace_clicked(bool) { notYet(*this); }
@@ -267,14 +166,6 @@ void KavettaM::on_btnReplaceAll_clicked(bool) { notYet(*this); }
 void KavettaM::FindIn() {}
 void KavettaM::FindNextIn() {}
 void KavettaM::FindPreviousIn() {}
-
-// Style and tag manager page commands
-void KavettaM::on_btnSaveStyleMngr_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnStyleMngrDelete_clicked(bool) { notYet(*this); }
-void KavettaM::on_cbxStyleMngrName_activated(int) {}
-void KavettaM::on_cbxStyleSelect_activated(int) {}
-void KavettaM::on_chkStyleMngrUpperCase_stateChanged() {}
-void KavettaM::on_chkStyleMngrLowerCase_stateChanged() {}
 
 // Address helpers
 QString KavettaM::GetCcToList(const QString &) { return {}; }
@@ -531,21 +422,6 @@ void KavettaM::StartExtApp(const QString &, const QString &, int) {}
 void KavettaM::StartExtLink(const QString &) {}
 void KavettaM::ShowOrPlayData(int, int) {}
 
-// Links and double clicks
-void KavettaM::on_lstSearchFor_itemDoubleClicked() {}
-void KavettaM::on_tvKavetta_itemDoubleClicked() {}
-void KavettaM::on_txtContactsEditor_anchorClicked(const QUrl &) {}
-void KavettaM::on_txtDF_anchorClicked(const QUrl &) {}
-void KavettaM::on_txtDocViewer_anchorClicked(const QUrl &) {}
-void KavettaM::on_txtEmailEditor_anchorClicked(const QUrl &) {}
-void KavettaM::on_txtEmailViewer_anchorClicked(const QUrl &) {}
-void KavettaM::on_txtTIMEditor_anchorClicked(const QUrl &) {}
-void KavettaM::on_txtTrackNotes_anchorClicked(const QUrl &) {}
-void KavettaM::on_txtOnlineRadioNotes_anchorClicked(const QUrl &) {}
-void KavettaM::on_txtMovieNotes_anchorClicked(const QUrl &) {}
-void KavettaM::DocLinkClicked(const QUrl &) {}
-void KavettaM::OpenLinkClicked(int) {}
-
 // Drops on the main window
 void KavettaM::lstDroppedFiles_dragEnterEvent(QDragEnterEvent *) {}
 void KavettaM::lstDroppedFiles_dragMoveEvent(QDragMoveEvent *) {}
@@ -562,6 +438,3 @@ void KavettaM::txtDocEditor_dropEvent(QDropEvent *) {}
 void KavettaM::txtTIMEditor_dragEnterEvent(QDragEnterEvent *) {}
 void KavettaM::txtTIMEditor_dragMoveEvent(QDragMoveEvent *) {}
 void KavettaM::txtTIMEditor_dropEvent(QDropEvent *) {}
-
-// Renaming objects
-void KavettaM::RenameObj() {}
