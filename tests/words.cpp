@@ -243,6 +243,12 @@ private slots:
                     idle << menu->objectName() + ": " + action->objectName();
             }
         QCOMPARE(idle.join('\n'), QString());
+
+        newDocument("No table");
+        gui().menuTable->popup({});
+        QVERIFY(!gui().actionAppendTableRows->isEnabled());
+        gui().menuTable->close();
+        QVERIFY(gui().actionAppendTableRows->isEnabled());
     }
 };
 
