@@ -30,6 +30,10 @@ void ChangeTextColor(KavettaM &w);
 void ChangeTextBackgroundColor(KavettaM &w);
 void ChangePageBackgroundColor(KavettaM &w);
 
+// A horizontal line is a paragraph without words: any in it would be missing from the stored page.
+void insertLine(QTextCursor cursor);
+void keepOffLine(QTextEdit *editor);  // gives what was just written into one a paragraph of its own
+
 QTextListFormat listFormat(QTextListFormat::Style style);
 void leaveLists(QTextCursor cursor);  // the paragraphs that it touches
 

@@ -101,8 +101,10 @@ void connectFormatTools(KavettaM &w) {
     }
     for (QPushButton *shortcut : {gui.xbtnBold, gui.xbtnItalic, gui.xbtnUnderline})
         QObject::connect(shortcut, &QPushButton::clicked, &w, show);
-    for (QTextEdit *editor : w.findChildren<QTextEdit *>())
+    for (QTextEdit *editor : w.findChildren<QTextEdit *>()) {
         QObject::connect(editor, &QTextEdit::cursorPositionChanged, &w, show);
+        QObject::connect(editor, &QTextEdit::textChanged, editor, [editor] { Edit::keepOffLine(editor); });
+    }
     for (QTabWidget *pages : w.findChildren<QTabWidget *>())
         QObject::connect(pages, &QTabWidget::currentChanged, &w, show);
     QObject::connect(qApp, &QApplication::focusChanged, &w, show);
@@ -192,7 +194,7 @@ void KavettaM::on_xbtnInsertURL_clicked(bool) { Edit::InsertAsURL(*this); }
 void KavettaM::on_actionInsertDateTimeStamp_triggered(bool) { Edit::InsertDateTimeStamp(*this); }
 
 void KavettaM::on_actionInsertHorizontalLine_triggered(bool) {
-    if (QTextEdit *editor = Edit::editorAbove(*this)) editor->insertHtml("<hr size=\"1\">");
+    if (QTextEdit *editor = Edit::editorAbove(*this)) Edit::insertLine(editor->textCursor());
 }
 
 void KavettaM::on_actionInsertPageBreak_triggered(bool) {

@@ -127,6 +127,25 @@ private slots:
         QCOMPARE(page(), before);
     }
 
+    // Qt leaves them out of the HTML.
+    void wordsOnAHorizontalLineAreStored() {
+        editor()->setHtml("<p>Above</p><hr>");
+        editor()->moveCursor(QTextCursor::End);
+        editor()->insertPlainText("Pasted\nW");
+        QTest::keyClicks(editor(), "ords");
+        QTest::keyClick(editor(), Qt::Key_Down);
+        QTest::keyClick(editor(), Qt::Key_Return);
+        QTest::keyClicks(editor(), "Below");
+        QCOMPARE(editor()->toPlainText(), "Above\nPasted\nWords\n\nBelow");
+        const QString stored = page();
+        QVERIFY(stored.contains("Pasted") && stored.indexOf("Words") < stored.indexOf("<hr") &&
+                stored.indexOf("<hr") < stored.indexOf("Below"));
+        while (editor()->document()->isUndoAvailable()) editor()->undo();
+        QCOMPARE(editor()->toPlainText(), "Above\n");
+        while (editor()->document()->isRedoAvailable()) editor()->redo();
+        QCOMPARE(page(), stored);
+    }
+
     void fontRule_data() {
         QTest::addColumn<QString>("family");
         QTest::addColumn<double>("size");
