@@ -123,7 +123,10 @@ void Edit::insertLine(QTextCursor cursor) {
     line.setProperty(QTextFormat::BlockTrailingHorizontalRulerWidth, QTextLength());
     cursor.beginEditBlock();
     cursor.removeSelectedText();
-    cursor.insertBlock(line);
+    if (cursor.block().length() == 1)
+        cursor.setBlockFormat(line);
+    else
+        cursor.insertBlock(line);
     cursor.insertBlock(paragraph, typing);
     cursor.endEditBlock();
 }

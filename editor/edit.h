@@ -20,6 +20,7 @@ ActiveEditor GetActiveEditor(KavettaM &w);
 // once, before a dialog opens, and use it after.
 QTextEdit *editorAbove(KavettaM &w, int limit = 15);
 
+void useFontSettings(KavettaM &w);  // for text that has no font of its own, in every editor
 // Brings the fonts in line with the font settings; without an editor it does nothing. Commands that make an object call
 // it for the editor that they have filled, as the user may still be typing in another one.
 void EnforceFontSettings(KavettaM &w, QTextEdit *editor);

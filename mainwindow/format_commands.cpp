@@ -104,6 +104,7 @@ void connectFormatTools(KavettaM &w) {
     for (QTextEdit *editor : w.findChildren<QTextEdit *>()) {
         QObject::connect(editor, &QTextEdit::cursorPositionChanged, &w, show);
         QObject::connect(editor, &QTextEdit::textChanged, editor, [editor] { Edit::keepOffLine(editor); });
+        connectCellKeys(editor);
     }
     for (QTabWidget *pages : w.findChildren<QTabWidget *>())
         QObject::connect(pages, &QTabWidget::currentChanged, &w, show);

@@ -127,6 +127,18 @@ private slots:
         QCOMPARE(page(), before);
     }
 
+    void tabLeadsThroughATable() {
+        editor()->clear();
+        DialogAnswers size({"2", "2"});
+        use("btnNewTable");
+        for (const char *cell : {"a", "b", "c", "d", "below"}) {
+            QTest::keyClicks(editor(), cell);
+            QTest::keyClick(editor(), Qt::Key_Tab);
+        }
+        QTest::keyClick(editor(), Qt::Key_Backtab);
+        QCOMPARE(editor()->toPlainText(), "\na\nb\nc\nd\nbelow\t");
+    }
+
     // Qt leaves them out of the HTML.
     void wordsOnAHorizontalLineAreStored() {
         editor()->setHtml("<p>Above</p><hr>");
