@@ -103,6 +103,7 @@ void connectFormatTools(KavettaM &w) {
         QObject::connect(shortcut, &QPushButton::clicked, &w, show);
     for (QTextEdit *editor : w.findChildren<QTextEdit *>()) {
         QObject::connect(editor, &QTextEdit::cursorPositionChanged, &w, show);
+        QObject::connect(editor, &QTextEdit::textChanged, &w, show);
         QObject::connect(editor, &QTextEdit::textChanged, editor, [editor] { Edit::keepOffLine(editor); });
         connectCellKeys(editor);
     }

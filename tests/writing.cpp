@@ -211,6 +211,7 @@ private slots:
         const QString before = page();
         select("Heading", "first");
         use("cbxStyleSelect Loud");
+        QVERIFY(gui().btnItalic->isChecked() && gui().btnAlignCenter->isChecked() && gui().btnListOrded->isChecked());
         QVERIFY(page().contains("text-transform:uppercase") && page().contains("<img src=\"cid:1001\""));
         editor()->undo();
         QCOMPARE(page(), before);
