@@ -146,7 +146,7 @@ void create(Database &db, const Table &table) {
 
 void createTables(Database &db, const QString &DBName) {
     for (const Table &table : tables) create(db, table);
-    for (const char *index : indexes) db.run(QString("create index ") + index);
+    createIndexes(db);
 
     using namespace std::chrono;
     const qint64 microseconds =
@@ -183,6 +183,14 @@ void createTable(Database &db, const QString &table) {
     for (const Table &known : laterTables)
         if (table.compare(known.name, Qt::CaseInsensitive) == 0) return create(db, known);
     throw Failure(QString("There is no table %1.").arg(table));
+}
+
+void createIndexes(Database &db) {
+    for (const char *index : indexes) db.run(QString("create index ") + index);
+}
+
+void dropIndexes(Database &db) {
+    for (const char *index : indexes) db.run("drop index if exists " + QString(index).section(' ', 0, 0));
 }
 
 void saveSettings(Database &db, const QString &table, const QVariantList &row) {

@@ -9,6 +9,9 @@ void createTable(Database &db, const QString &table);  // if it is missing
 // Replaces a table of settings by a new one with this row, or without any. The old one stays if that fails.
 void saveSettings(Database &db, const QString &table, const QVariantList &row);
 
+void createIndexes(Database &db);
+void dropIndexes(Database &db);
+
 // New database files; on failure none is left behind. The first has the bare root items, the second is a copy of the
 // template in the program folder, with icons, an introduction and usual settings.
 void createEmptyDatabase(const QString &file);

@@ -16,7 +16,7 @@ void Image::InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocum
         const QString format = row[0].toString();
         const QStringList shown = {"png", "tif", "jpg", "jpeg", "gif"};
         if (std::none_of(shown.begin(), shown.end(), [&](const QString &kind) { return format.indexOf(kind, 2) > 1; })) continue;
-        const auto data = Decrypt::DecryptData(w, row[1].toByteArray());
+        const auto data = Decrypt::DecryptData(w, row[1].toByteArray(), Decrypt::OnFailure::Silent);
         QImage image;
         if (data && image.loadFromData(*data)) document->addResource(QTextDocument::ImageResource, QUrl("cid:" + CID), image);
     }
@@ -24,5 +24,6 @@ void Image::InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocum
 
 QByteArray Image::GetImageDataOnly(KavettaM &w, int DBID) {
     const Row row = Database(w.DBName).row("select binData from binObj where binID=:DBID limit 1", {{"DBID", DBID}});
-    return row.isEmpty() ? QByteArray() : Decrypt::DecryptData(w, row[0].toByteArray()).value_or(QByteArray());
+    const auto data = Decrypt::DecryptData(w, row.value(0).toByteArray(), Decrypt::OnFailure::Silent);
+    return data.value_or(QByteArray());
 }

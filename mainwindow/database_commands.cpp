@@ -1,3 +1,6 @@
+#include <QApplication>
+
+#include "core/maintenance.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -19,3 +22,25 @@ void KavettaM::on_actionSaveTreeview_triggered(bool) {
 }
 
 void KavettaM::on_xbtnSaveTreeview_clicked(bool) { on_actionSaveTreeview_triggered(); }
+
+void KavettaM::on_actionOptimizeDB_triggered(bool) {
+    if (!DBOpenWentFine || !ask(*this, 2963)) return;
+    message(*this, 3012);
+    QApplication::processEvents();  // the message leaves the screen
+    try {
+        const BusyCursor busy;
+        DB::OptimizeDB(DBName, KVGui.txtOSEnvTmpDir->text());
+    } catch (const Failure &) {
+        return message(*this, 3013);
+    }
+    message(*this, 3014);
+}
+
+void KavettaM::on_actionMakeDBDist_triggered(bool) {
+    if (!databaseIsOpen(*this) || !ask(*this, 3015)) return;
+    const QString copy = [&] {
+        const BusyCursor busy;
+        return DB::MakeDBDist(DBName);
+    }();
+    messageHtml(*this, GetMsgText(2992) + copy.toHtmlEscaped());
+}

@@ -1,13 +1,18 @@
 #include "mainwindow/documents.h"
 
+#include <QScopeGuard>
 #include <QTextBlockFormat>
 
-#include "core/database.h"
+#include "core/ids.h"
+#include "core/kinds.h"
+#include "core/names.h"
 #include "core/references.h"
 #include "editor/images.h"
+#include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "packages/encryption.h"
+#include "tree/tree.h"
 
 namespace {
 
@@ -19,11 +24,12 @@ struct Page {
 
 std::optional<Page> readPage(KavettaM &w, int DBID) {
     const Row row = Database(w.DBName).row(
-        "select docID, docDisplayName, docCrDate, docModDate, docData from DocObj where docID=:DBID limit 1", {{"DBID", DBID}});
+        "select docID, docDisplayName, docCrDate, docModDate, docData from DocObj where docID=:DBID limit 1",
+        {{"DBID", DBID}});
     if (row.isEmpty()) return {};
     const auto plain = Decrypt::DecryptData(w, row[4].toByteArray());
     if (!plain) return {};
-    return Page{row[0].toInt(),      row[1].toString(),          row[2].toString(),
+    return Page{row[0].toInt(),    row[1].toString(),         row[2].toString(),
                 row[3].toString(), QString::fromUtf8(*plain), Encrypt::isEncrypted(row[4].toByteArray())};
 }
 
@@ -37,19 +43,17 @@ void show(KavettaM &w, QTextDocument *document, const QString &html) {
 QString Doc::GetDocDataOnly(KavettaM &w, int DBID) {
     const Row row = Database(w.DBName).row("select docData from DocObj where docID=:DBID limit 1", {{"DBID", DBID}});
     if (row.isEmpty()) return "";
-    const auto plain = Decrypt::DecryptData(w, row[0].toByteArray());
+    const auto plain = Decrypt::DecryptData(w, row[0].toByteArray(), Decrypt::OnFailure::Silent);
     return plain ? QString::fromUtf8(*plain) : "PasswdDidNotMatch";
 }
 
 bool Doc::GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
     const Ui_Kavetta &gui = w.KVGui;
-    gui.chkDocEditEncrypt->setChecked(false);
-    gui.chkDocEditSaveAsNote->setChecked(false);
     const auto page = readPage(w, DBID);
     if (!page) return false;
-    gui.chkDocEditEncrypt->setChecked(page->encrypted);
     QTextDocument *document = gui.txtDocEditor->document();
-    if (AppendMode) {
+    if (AppendMode) {  // the page that is open keeps its kind, and its encryption with what is added
+        if (page->encrypted) gui.chkDocEditEncrypt->setChecked(true);
         Image::InsertAsResource(w, ScanForCIDs(page->html), document);
         QTextCursor end(document);
         end.movePosition(QTextCursor::End);
@@ -59,6 +63,9 @@ bool Doc::GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
         end.insertHtml(page->html);
         return true;
     }
+    gui.chkDocEditEncrypt->setChecked(page->encrypted);
+    gui.chkDocEditSaveAsNote->setChecked(false);
+    gui.txtDocEditor->clear();
     show(w, document, page->html);
     gui.lblDocEditCrDateData->setText(page->created);
     gui.lblDocEditModDateData->setText(page->modified);
@@ -71,6 +78,7 @@ void Doc::GetDocDataForView(KavettaM &w, int DBID, bool InvoiceMode) {
     const Ui_Kavetta &gui = w.KVGui;
     QTextEdit *viewer = InvoiceMode ? gui.txtInvoiceViewer : gui.txtDocViewer;
     viewer->clear();
+    if (!InvoiceMode) setOpenObject(gui.stabDocView, 0);
     const auto page = readPage(w, DBID);
     if (!page) return;
     show(w, viewer->document(), page->html);
@@ -88,4 +96,76 @@ void Doc::GetDocDataForMailEdit(KavettaM &w, int DBID) {
     const Row row = Database(w.DBName).row("select docData from DocObj where docID=:DBID limit 1", {{"DBID", DBID}});
     w.KVGui.txtEmailEditor->clear();
     if (!row.isEmpty()) show(w, w.KVGui.txtEmailEditor->document(), row[0].toString());
+}
+
+void Doc::CreateNewDocument(KavettaM &w) {
+    const auto once = qScopeGuard([&] { w.flgCreateNewFolder = false; });  // also when this one is cancelled
+    if (!databaseIsOpen(w)) return;
+    const Ui_Kavetta &gui = w.KVGui;
+    const bool folder = w.flgCreateNewFolder, note = !folder && gui.chkDocEditSaveAsNote->isChecked();
+    const int DBID = int(SetIDToUse(w.DBName));
+    const auto title = prompt(w, GetMsgHTML(folder ? 3163 : note ? 3164 : 3162));
+    if (!title) return;
+
+    const QString now = timeStamp();
+    gui.tabMainR->setCurrentIndex(w.tabDocs);
+    gui.stabDocs->setCurrentWidget(gui.stabDocEdit);
+    setOpenObject(gui.stabDocEdit, DBID);
+    gui.chkDocEditEncrypt->setChecked(false);
+    gui.txtDocEditor->clear();
+    gui.txtDocEditor->insertHtml(*title);
+    gui.txtDocEditTitle->setText(*title);
+    gui.lblDocEditCrDateData->setText(now);
+    gui.lblDocEditModDateData->setText(now);
+
+    // Its kind and owner are settled by the first save.
+    const QString html = gui.txtDocEditor->document()->toHtml("utf-8");
+    Database(w.DBName).insert(
+        "DocObj", {DBID, Entry::Document, Root::New, html.size(), html.size(), 0, *title, now, now, "0", html});
+
+    QTreeWidgetItem *parent = gui.tvKavetta->currentItem();
+    if (!parent) parent = gui.tvKavetta->find(Root::Documents);
+    gui.tvKavetta->setCurrentItem(AddItemToTree(w, parent, DBID, *title, Entry::Document));
+    KVTree::ChangeIcon(w, folder ? "_folder.png" : note ? "_note.png" : "_document.png");
+}
+
+void Doc::SaveDoc(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    const int DBID = openObject(gui.stabDocEdit);
+    if (DBID < 0) return message(w, 3002);
+    if (isRoot(DBID)) return;
+    const QString title = NameSanatize(gui.txtDocEditTitle->text());
+    const int docType = gui.chkDocEditSaveAsNote->isChecked() ? Entry::Note : Entry::Document;
+    const bool encrypt = gui.chkDocEditEncrypt->isChecked();
+    QString data = gui.txtDocEditor->document()->toHtml("utf-8");
+    if (encrypt) data = QString::fromUtf8(Encrypt::EncryptData(w, data.toUtf8()));
+
+    Database db(w.DBName);
+    QTreeWidgetItem *item = gui.tvKavetta->find(DBID);
+    const QVariant owner = item && item->parent()
+                               ? itemId(item->parent())
+                               : db.value("select docBelongsToID from DocObj where docID=:DBID", {{"DBID", DBID}});
+    const int changed = db.run(
+        "update DocObj set docType=:docType, docBelongsToID=:docBelongsToID, "
+        "docSizeExclAttachments=:size, docSizeInclAttachments=:size, "
+        "docnofAttachments=:docnofAttachments, docDisplayName=:docDisplayName, "
+        "docModDate=:docModDate, docAttachmentIDs='0', docData=:docData where docID=:DBID",
+        {{"docType", docType},
+         {"docBelongsToID", owner},
+         {"size", data.size()},
+         {"docnofAttachments", item ? item->childCount() : 0},
+         {"docDisplayName", title},
+         {"docModDate", timeStamp()},
+         {"docData", data},
+         {"DBID", DBID}});
+    if (changed == 0)
+        throw Failure(
+            "This page is no longer in the database, so it was not saved. Copy its text into a new document.");
+    if (item) {
+        gui.tvKavetta->setCurrentItem(item);
+        item->setText(0, title);
+        item->setData(0, TypeRole, docType);
+        if (docType == Entry::Note) KVTree::ChangeIcon(w, "_note.png");
+    }
+    if (encrypt && !Encrypt::EncryptTreeItem(w, DBID, docType, w.PasswdPrivate)) message(w, 3023);  // its pictures
 }

@@ -15,4 +15,9 @@ bool GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode);
 void GetDocDataForView(KavettaM &w, int DBID, bool InvoiceMode);
 void GetDocDataForMailEdit(KavettaM &w, int DBID);
 
+// Asks for the title of a new folder (flgCreateNewFolder), a note (when the editor's box for notes is ticked) or a
+// document, and opens it in the editor.
+void CreateNewDocument(KavettaM &w);
+void SaveDoc(KavettaM &w);  // what the editor holds
+
 }  // namespace Doc

@@ -366,6 +366,9 @@ public slots:
     // Tree context menu
     void popTreeViewMenu();
 
+    // Keys that mean something else in a text than in the tree
+    bool event(QEvent *event) override;
+
     // Character formatting commands
     void on_btnForeColor_clicked(bool = false);
     void on_btnBackColor_clicked(bool = false);

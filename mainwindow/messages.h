@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QGuiApplication>
 #include <QLineEdit>
 #include <QSize>
 #include <QString>
@@ -32,4 +33,11 @@ public:
 private:
     KavettaM &w;
     const bool watching, previewing;
+};
+
+// Tells in its scope that the window is at work and doesn't answer.
+class BusyCursor {
+public:
+    BusyCursor() { QGuiApplication::setOverrideCursor(Qt::WaitCursor); }
+    ~BusyCursor() { QGuiApplication::restoreOverrideCursor(); }
 };

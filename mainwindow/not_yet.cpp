@@ -7,16 +7,9 @@
 
 static void notYet(KavettaM &w) { w.statusBar()->showMessage("This command is not there yet.", 4000); }
 
-// Database commands
-void KavettaM::on_actionMakeDBDist_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionOptimizeDB_triggered(bool) { notYet(*this); }
-
 // Object creation commands
 void KavettaM::on_actionNewContact_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewEmail_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionNewDocument_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionNewFolder_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionNewNote_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewOnlineRadioStation_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewPackage_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewTrack_triggered(bool) { notYet(*this); }
@@ -24,9 +17,6 @@ void KavettaM::on_actionNewTIM_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewInvoice_triggered(bool) { notYet(*this); }
 void KavettaM::on_xbtnNewContact_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnNewEmail_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnNewDocument_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnNewNote_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnNewFolder_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnNewTIM_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnNewInvoice_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewTrack_clicked(bool) { notYet(*this); }
@@ -36,8 +26,6 @@ void KavettaM::on_btnCreateNewContact_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnNewContact_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewEmail_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnNewEmail_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnCreateNewDocument_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnNewDocument_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewInvoice_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewMailAccount_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewMovie_clicked(bool) { notYet(*this); }
@@ -50,7 +38,6 @@ void KavettaM::on_btnCreateNewPlaylist_clicked(bool) { notYet(*this); }
 // Save commands
 void KavettaM::on_btnSendAndSaveTIM_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveContact_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnSaveDoc_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveDocEditorAsODF_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveDocEditorAsHTML_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveEmail_clicked(bool) { notYet(*this); }
@@ -65,49 +52,15 @@ void KavettaM::on_btnSavePlaylist_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveTrack_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveTIM_clicked(bool) { notYet(*this); }
 
-// Tree clipboard: cut, copy and paste
-void KavettaM::on_actionCut_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionCopy_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPaste_triggered(bool) { notYet(*this); }
-
 // Tree item commands
-void KavettaM::on_actionEditAppend_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionChangeDataType_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionConvertToFriendlyName_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEdit_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionProperties_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRename_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRemove_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionExport_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionShow_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionView_triggered(bool) { notYet(*this); }
-void KavettaM::on_xbtnDeleteTreeItem_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnExport_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnRenameTreeItem_clicked(bool) { notYet(*this); }
-
-// Directory-structure import
-void KavettaM::on_actionImportDirectoryStructure_triggered(bool) { notYet(*this); }
 
 // Import settings and import commands
 void KavettaM::on_actionImportContacts_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionImportFiles_triggered(bool) { notYet(*this); }
 void KavettaM::on_btnImportDropped_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnImportsAddExclusion_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnImportsDeleteExclusion_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnImportsSave_clicked(bool) { notYet(*this); }
-
-// Environment settings page
-void KavettaM::on_btnOSEnvDelAppFileExtRelation_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnOSEnvAddAppFileExtRelation_clicked(bool) { notYet(*this); }
-void KavettaM::on_cbxOSEnvAppFileExtRelation_currentIndexChanged(int) {}
-void KavettaM::on_btnOSEnvBrowseAppToStart_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnOSEnvSetDefaultAppFileExt_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnOSEnvApply_clicked(bool) { notYet(*this); }
-
-// Data-encryption passwords and encryption commands
-void KavettaM::on_actionEncryptForPersonalUse_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEncryptForSharing_triggered(bool) { notYet(*this); }
-void KavettaM::on_btnKVSaveEncryptionPasswords_clicked(bool) { notYet(*this); }
 
 // PDF output commands
 void KavettaM::on_actionPDFA1_triggered(bool) { notYet(*this); }
@@ -132,11 +85,6 @@ void KavettaM::on_actionPDFTabloid_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionPDFTabloidExtra_triggered(bool) { notYet(*this); }
 void KavettaM::on_btnPDFGenerate_clicked(bool) { notYet(*this); }
 
-// Document page commands
-void KavettaM::on_btnDocEditViewAndTest_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnDocumentEditDelete_clicked(bool) { notYet(*this); }
-void KavettaM::on_actionDocViewEdit_triggered(bool) { notYet(*this); }
-
 // Packager commands
 void KavettaM::on_actionPackagerDeleteTreeItem_triggered(bool) { notYet(*this); }
 void KavettaM::on_btnPackagerCancel_clicked(bool) { notYet(*this); }
@@ -150,13 +98,6 @@ void KavettaM::on_btnImageResizePreview_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnImageResizeToPaper_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnImageResizeApply_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnImageRotate_clicked(bool) { notYet(*this); }
-
-// Find, search and web navigation commands
-void KavettaM::on_xbtnFind_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnFindNext_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnWebPageBack_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnWebPageForward_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnFindNext_clicked(bool) { notYet(*this); }
 
 // Character and alignment commands
 void KavettaM::on_btnAlignLeft_clicked(bool) { notYet(*this); }
@@ -248,9 +189,6 @@ void KavettaM::SpellCheckInsertAltWord6() {}
 
 // Edit context menu
 void KavettaM::popEditMenu() {}
-
-// Tree context menu
-void KavettaM::popTreeViewMenu() {}
 
 // Character formatting commands
 void KavettaM::on_btnForeColor_clicked(bool) { notYet(*this); }
@@ -551,21 +489,6 @@ void KavettaM::StartExtApp(const QString &, const QString &, int) {}
 void KavettaM::StartExtLink(const QString &) {}
 void KavettaM::ShowOrPlayData(int, int) {}
 
-// Links and double clicks
-void KavettaM::on_lstSearchFor_itemDoubleClicked() {}
-void KavettaM::on_tvKavetta_itemDoubleClicked() {}
-void KavettaM::on_txtContactsEditor_anchorClicked(const QUrl &) {}
-void KavettaM::on_txtDF_anchorClicked(const QUrl &) {}
-void KavettaM::on_txtDocViewer_anchorClicked(const QUrl &) {}
-void KavettaM::on_txtEmailEditor_anchorClicked(const QUrl &) {}
-void KavettaM::on_txtEmailViewer_anchorClicked(const QUrl &) {}
-void KavettaM::on_txtTIMEditor_anchorClicked(const QUrl &) {}
-void KavettaM::on_txtTrackNotes_anchorClicked(const QUrl &) {}
-void KavettaM::on_txtOnlineRadioNotes_anchorClicked(const QUrl &) {}
-void KavettaM::on_txtMovieNotes_anchorClicked(const QUrl &) {}
-void KavettaM::DocLinkClicked(const QUrl &) {}
-void KavettaM::OpenLinkClicked(int) {}
-
 // Drops on the main window
 void KavettaM::lstDroppedFiles_dragEnterEvent(QDragEnterEvent *) {}
 void KavettaM::lstDroppedFiles_dragMoveEvent(QDragMoveEvent *) {}
@@ -582,6 +505,3 @@ void KavettaM::txtDocEditor_dropEvent(QDropEvent *) {}
 void KavettaM::txtTIMEditor_dragEnterEvent(QDragEnterEvent *) {}
 void KavettaM::txtTIMEditor_dragMoveEvent(QDragMoveEvent *) {}
 void KavettaM::txtTIMEditor_dropEvent(QDropEvent *) {}
-
-// Renaming objects
-void KavettaM::RenameObj() {}

@@ -29,7 +29,8 @@ QString paragraphs(const QString &html, const QString &name = {}) {
 }
 
 QString decrypted(KavettaM &w, const QVariant &stored) {
-    return QString::fromUtf8(Decrypt::DecryptData(w, stored.toByteArray()).value_or(QByteArray()));
+    const auto plain = Decrypt::DecryptData(w, stored.toByteArray(), Decrypt::OnFailure::Silent);
+    return QString::fromUtf8(plain.value_or(QByteArray()));
 }
 
 // The rich text for an item, or an empty one when there is nothing to show.

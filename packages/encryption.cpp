@@ -1,72 +1,131 @@
 #include "packages/encryption.h"
 
-#include <QFile>
-#include <QProcess>
-#include <QStandardPaths>
+#include <QTextDocument>
 
-#include "core/paths.h"
+#include "core/database.h"
+#include "core/kinds.h"
+#include "core/schema.h"
+#include "core/secrets.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "packages/gnupg.h"
+#include "tree/removal.h"
 
 static const QByteArray mark = "<encrypted>";
 static const QString noPassword = "PasswdDidNotMatch";
 
-static QString gpgProgram() {
-    const QString own = QStandardPaths::findExecutable("gpg", {GetKavettaPath()});
-    return own.isEmpty() ? QStandardPaths::findExecutable("gpg") : own;
-}
-
-// Runs GnuPG on a file of its own and gives what it wrote, or none unless it says that all went well: a run that was
-// cut off leaves a part of the message behind.
-static std::optional<QByteArray> runGpg(const QString &password, const QByteArray &input, bool encrypt) {
-    struct Wiped {
-        const QString name;
-        ~Wiped() {
-            QFile file(name);
-            if (file.open(QIODevice::ReadWrite)) file.write(QByteArray(int(file.size()), 'x'));
-            file.close();
-            file.remove();
-        }
-    };
-    const Wiped source{CreateTempFile("_tmpKV_Encrypt", encrypt ? ".dat" : ".dat.asc")};
-    const Wiped result{encrypt ? source.name + ".asc" : source.name.chopped(4)};
-    QFile file(source.name);
-    if (!file.open(QIODevice::WriteOnly) || file.write(input) != input.size() || !file.flush()) return {};
-    file.close();
-
-    QStringList arguments = {encrypt ? "-c" : "-d", "--batch", "--no-tty", "--yes", "--cipher-algo", "AES256",
-                             "--pinentry-mode", "loopback", "--passphrase-fd", "0", "--output", result.name};
-    if (encrypt) arguments << "--armor";
-    QProcess gpg;
-    gpg.start(gpgProgram(), arguments << source.name);
-    gpg.write(password.toUtf8() + '\n');
-    gpg.closeWriteChannel();
-    if (!gpg.waitForFinished(-1) || gpg.exitStatus() != QProcess::NormalExit || gpg.exitCode() != 0) return {};
-    QFile output(result.name);
-    if (!output.open(QIODevice::ReadOnly)) return {};
-    return output.readAll();
-}
-
 bool Encrypt::isEncrypted(const QByteArray &stored) { return stored.startsWith(mark); }
+
+static QByteArray encrypted(const QByteArray &plain, const QString &password) {
+    const auto message = GnuPG::encrypt(plain, password);
+    if (!message) throw Failure(GetMsgHTML(3023), Failure::Html);
+    return mark + *message;
+}
 
 QByteArray Encrypt::EncryptData(KavettaM &w, const QByteArray &plain) {
     if (w.PasswdPrivate == noPassword) throw Failure(GetMsgHTML(3053), Failure::Html);
-    const PausedTimers pause(w);
-    const auto armour = runGpg(w.PasswdPrivate, plain, true);
-    if (!armour) throw Failure(GetMsgHTML(3023), Failure::Html);
-    return mark + *armour;
+    return encrypted(plain, w.PasswdPrivate);
 }
 
-std::optional<QByteArray> Decrypt::DecryptData(KavettaM &w, const QByteArray &stored) {
+std::optional<QByteArray> Decrypt::DecryptData(KavettaM &w, const QByteArray &stored, OnFailure onFailure) {
     if (!Encrypt::isEncrypted(stored)) return stored;
-    if (w.PasswdPrivate == noPassword && w.PasswdPublic == noPassword) {
-        message(w, 3053);
-        return {};
-    }
-    const PausedTimers pause(w);
-    for (const QString &password : {w.PasswdPrivate, w.PasswdPublic})  // what was encrypted for sharing has the second
-        if (password != noPassword)
-            if (auto plain = runGpg(password, stored.mid(mark.size()), false)) return plain;
+    QStringList passwords = {w.PasswdPrivate, w.PasswdPublic};  // what was encrypted for sharing has the second
+    passwords.removeAll(noPassword);
+    passwords.removeDuplicates();
+    for (const QString &password : passwords)
+        if (auto plain = GnuPG::decrypt(stored.mid(mark.size()), password)) return plain;
+    if (onFailure == OnFailure::Tell) message(w, passwords.isEmpty() ? 3053 : 9101);
     return {};
+}
+
+namespace {
+
+// An email without a page of its own is shown from its text, which would be lost with the page encrypted alone.
+QByteArray mailPage(Database &db, int DBID, const QByteArray &html) {
+    const int shortestPage = 26;
+    const QString text = db.value("select moTextBody from MailObj where moID=:DBID", {{"DBID", DBID}}).toString();
+    if (html.size() >= shortestPage || text.trimmed().isEmpty()) return html;
+    return "<html><body>" + Qt::convertFromPlainText(text, Qt::WhiteSpaceNormal).toUtf8() + "</body></html>";
+}
+
+// The plain values of one row, all or none of them
+void encryptRow(Database &db, const Kind &kind, int DBID, const QString &password) {
+    const QString from = QString(" from %1 where %2=:DBID limit 1").arg(kind.table, kind.key);
+    const Row row = db.row("select " + kind.encrypted.join(", ") + from, {{"DBID", DBID}});
+    QVector<std::pair<QString, QString>> values;
+    for (int i = 0; i < row.size(); ++i) {
+        QByteArray plain = row[i].toByteArray();
+        if (Encrypt::isEncrypted(plain)) continue;
+        const bool isMail = kind.table == "MailObj";
+        if (isMail) plain = mailPage(db, DBID, plain);
+        values.append({kind.encrypted[i], QString::fromLatin1(encrypted(plain, password))});
+        if (isMail) values.append({"moTextBody", values.last().second});
+    }
+    db.transaction([&] {
+        for (const auto &[column, value] : values)
+            db.run(QString("update %1 set %2=:value where %3=:DBID").arg(kind.table, column, kind.key),
+                   {{"value", value}, {"DBID", DBID}});
+    });
+}
+
+}  // namespace
+
+bool Encrypt::EncryptTreeItem(KavettaM &w, int DBID, int IDType, const QString &password) {
+    const Kind &kind = kindOf(IDType), &files = kindOf(Entry::AnyFile);
+    if (IDType == Entry::DatabaseFile || kind.encrypted.isEmpty()) return true;
+    Database db(w.DBName);
+    bool all = true;
+    const auto encryptIt = [&](const Kind &kind, int DBID) {
+        try {
+            encryptRow(db, kind, DBID, password);
+        } catch (const Failure &) {  // the row is as it was; the next ones may be luckier
+            all = false;
+        }
+    };
+    encryptIt(kind, DBID);
+    if (&kind != &files)
+        for (const Row &owned : db.rows("select binID from binObj where binBelongsToID=:DBID", {{"DBID", DBID}}))
+            encryptIt(files, owned[0].toInt());
+    return all;
+}
+
+void KVObject::EncryptObj(KavettaM &w, bool ForSharing) {
+    if (!databaseIsOpen(w)) return;
+    if (w.PasswdPrivate == noPassword || w.PasswdPublic == noPassword) return message(w, 3053);
+    const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
+    if (!item) return;
+    if (itemId(item) >= 0 && itemId(item) <= 1000) return message(w, 3022);  // 1000 is the introduction
+
+    QVector<KVTree::Descendant> entries = KVTree::TraverseTreeItem(item);
+    entries.append({itemId(item), itemType(item), item->text(0)});
+    const QStringList open = w.GetActiveIDs();
+    for (const KVTree::Descendant &entry : entries)
+        if (entry.DBID > 0 && open.contains(QString::number(entry.DBID))) return message(w, 3026);
+
+    bool all = true;
+    {
+        const PausedTimers pause(w);
+        const BusyCursor busy;
+        for (const KVTree::Descendant &entry : entries)
+            all &=
+                Encrypt::EncryptTreeItem(w, entry.DBID, entry.EntryType, ForSharing ? w.PasswdPublic : w.PasswdPrivate);
+    }
+    w.KVGui.lstSearchFor->clear();  // it shows texts of before
+    message(w, all ? 3025 : 3023);
+}
+
+void KavettaM::on_actionEncryptForPersonalUse_triggered(bool) { KVObject::EncryptObj(*this, false); }
+
+void KavettaM::on_actionEncryptForSharing_triggered(bool) { KVObject::EncryptObj(*this, true); }
+
+void KavettaM::on_btnKVSaveEncryptionPasswords_clicked(bool) {
+    if (!databaseIsOpen(*this)) return;
+    const QString own = KVGui.txtPasswdPrivate->text().trimmed(), shared = KVGui.txtPasswdPublic->text().trimmed();
+    if (own.isEmpty() || shared.isEmpty()) return messageHtml(*this, GetMsgText(2980));
+    Database db(DBName);
+    saveSettings(db, "KVEncryption", {passwordVerifier(own), passwordVerifier(shared)});
+    PasswdPrivate = own;
+    PasswdPublic = shared;
+    messageHtml(*this, GetMsgText(2979));
 }

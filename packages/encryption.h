@@ -5,18 +5,28 @@
 
 class KavettaM;
 
-// Stored values can be kept encrypted: the mark "<encrypted>" and the armoured message of GnuPG behind it.
+// Stored values can be kept encrypted: the mark "<encrypted>" and the armoured message of GnuPG behind it. The user has
+// two passwords for that, a private one and one for what is shared with others.
 namespace Encrypt {
 
 bool isEncrypted(const QByteArray &stored);
 // The marked value. Throws when there is none, so that nothing which was to be encrypted is ever stored in the clear.
 QByteArray EncryptData(KavettaM &w, const QByteArray &plain);
+// Encrypts in place what is still plain of an object and of the files that it owns. False when some of it stayed plain.
+bool EncryptTreeItem(KavettaM &w, int DBID, int IDType, const QString &password);
 
 }  // namespace Encrypt
 
 namespace Decrypt {
 
-// The plain value; a value without the mark as it is; none when no pass phrase opens it.
-std::optional<QByteArray> DecryptData(KavettaM &w, const QByteArray &stored);
+enum class OnFailure { Tell, Silent };
+// The plain value; a value without the mark as it is; none when neither password opens it.
+std::optional<QByteArray> DecryptData(KavettaM &w, const QByteArray &stored, OnFailure onFailure = OnFailure::Tell);
 
 }  // namespace Decrypt
+
+namespace KVObject {
+
+void EncryptObj(KavettaM &w, bool ForSharing);  // the current tree item and all below it
+
+}  // namespace KVObject

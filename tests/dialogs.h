@@ -1,28 +1,63 @@
 #pragma once
 
-#include <QApplication>
-#include <QDialog>
+#include <QFileDialog>
 #include <QInputDialog>
-#include <QTimer>
-#include <memory>
+#include <QMessageBox>
+#include <QTextDocument>
+#include <QtTest>
 
-// Answers the next modal dialogs, each in the order of the list: "cancel", "ok", or the text for a prompt. The number
-// of those that are still waited for can be asked at the end.
+// Answers the next modal dialogs, each in the order of the list: "ok", "cancel", "yes" or "no"; for a prompt the text
+// to enter, for a file dialog the path. What they said is kept in `said`, as plain text. A dialog too many or too few
+// fails the test.
 class DialogAnswers : public QObject {
 public:
     explicit DialogAnswers(const QStringList &answers) : waiting(answers) {
+        ++alive;
         connect(&timer, &QTimer::timeout, this, [this] {
-            auto *dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
-            if (!dialog || waiting.isEmpty()) return;
-            const QString answer = waiting.takeFirst();
-            if (auto *prompt = qobject_cast<QInputDialog *>(dialog); prompt && answer != "ok" && answer != "cancel")
-                prompt->setTextValue(answer);
-            answer == "cancel" ? dialog->reject() : dialog->accept();
+            if (auto *dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
+                dialog && dialog->isVisible())
+                waiting.isEmpty() ? refuse(dialog) : answer(dialog, waiting.takeFirst());
         });
         timer.start(5);
     }
-    QStringList waiting;
+    ~DialogAnswers() override {
+        --alive;
+        if (!waiting.isEmpty())
+            QTest::qFail(qPrintable("No dialog came for: " + waiting.join(", ")), __FILE__, __LINE__);
+    }
+
+    static QString textOf(const QDialog *dialog) {
+        QString html = dialog->windowTitle();
+        if (auto *box = qobject_cast<const QMessageBox *>(dialog)) html = box->text() + box->informativeText();
+        if (auto *input = qobject_cast<const QInputDialog *>(dialog)) html = input->labelText();
+        QTextDocument document;
+        document.setHtml(html);
+        return document.toPlainText().remove('_').trimmed();
+    }
+    static void refuse(QDialog *dialog) {
+        QTest::qFail(qPrintable("Unexpected dialog: " + textOf(dialog)), __FILE__, __LINE__);
+        dialog->reject();
+    }
+
+    QStringList waiting, said;
+    static inline int alive = 0;
 
 private:
+    void answer(QDialog *dialog, const QString &answer) {
+        said << textOf(dialog);
+        if (answer == "cancel") return dialog->reject();
+        if (auto *box = qobject_cast<QMessageBox *>(dialog)) {
+            QAbstractButton *button = box->button(answer == "yes"  ? QMessageBox::Yes
+                                                  : answer == "no" ? QMessageBox::No
+                                                                   : QMessageBox::Ok);
+            return button ? button->click() : refuse(dialog);
+        }
+        if (answer != "ok") {
+            if (auto *input = qobject_cast<QInputDialog *>(dialog)) input->setTextValue(answer);
+            if (auto *files = qobject_cast<QFileDialog *>(dialog)) files->selectFile(answer);
+        }
+        dialog->accept();
+    }
+
     QTimer timer;
 };

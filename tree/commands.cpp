@@ -1,13 +1,14 @@
 // The window's commands for the tree, its history, search and tags
-#include <QWebEngineSettings>
-#include <QWebEngineView>
-
+#include "core/encoded_words.h"
+#include "core/kinds.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/web.h"
 #include "tree/bookmarks.h"
 #include "tree/navigate.h"
 #include "tree/orphans.h"
+#include "tree/removal.h"
 #include "tree/search.h"
 #include "tree/tags.h"
 #include "tree/tree.h"
@@ -27,6 +28,48 @@ void KavettaM::on_actionSortSubItems_triggered(bool) {
 
 void KavettaM::on_actionChangeIcon_triggered(bool) {
     if (DBOpenWentFine) KVTree::ChangeIcon(*this, "_ask_");
+}
+
+void KavettaM::on_actionChangeDataType_triggered(bool) {
+    if (DBOpenWentFine) KVTree::ChangeDataType(*this);
+}
+
+void KavettaM::on_actionRemove_triggered(bool) { KVObject::DeleteObj(*this); }
+void KavettaM::on_xbtnDeleteTreeItem_clicked(bool) { KVObject::DeleteObj(*this); }
+
+// Names: the item gets the new one first, then the object behind it
+void KavettaM::RenameObj() {
+    const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
+    if (!item) return;
+    if (itemType(item) == Entry::Invoice) return message(*this, 3133);
+    const Kind &kind = kindOf(itemType(item));
+    QStringList columns;
+    for (const QString &column : kind.names) columns << column + " = :name";
+    Database(DBName).run("update " + kind.table + " set " + columns.join(", ") + " where " + kind.key + " = :DBID",
+                         {{"name", item->text(0)}, {"DBID", itemId(item)}});
+}
+
+static void rename(KavettaM &w) {
+    const QTreeWidgetItem *chosen = w.KVGui.tvKavetta->currentItem();
+    if (!chosen) return;
+    const int DBID = itemId(chosen);
+    const auto name = prompt(w, GetMsgHTML(3157), chosen->text(0));
+    QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
+    if (!name || !item) return;
+    w.KVGui.tvKavetta->setCurrentItem(item);
+    item->setText(0, *name);
+    w.RenameObj();
+}
+void KavettaM::on_actionRename_triggered(bool) { rename(*this); }
+void KavettaM::on_xbtnRenameTreeItem_clicked(bool) { rename(*this); }
+
+void KavettaM::on_actionConvertToFriendlyName_triggered(bool) {
+    QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
+    if (!item || !item->text(0).contains("=?")) return;
+    const auto name = decodeEncodedWords(item->text(0));
+    if (!name) return;
+    item->setText(0, *name);
+    RenameObj();
 }
 
 void KavettaM::on_xbtnWhereAmI_clicked(bool) {
@@ -69,24 +112,25 @@ void KavettaM::on_btnTagMngrSave_clicked(bool) {
 }
 void KavettaM::on_cbxTagMngrTags_activated(int) {}  // choosing a word changes nothing
 
-// Search
-void KavettaM::on_btnSearchFor_clicked(bool) { KVSearch::SearchFor(*this); }
-
-static void showOnWebPage(KavettaM &w, const QUrl &address) {
-    w.KVGui.tabMainR->show();
-    w.KVGui.tabMainR->setCurrentIndex(w.tabInternet);
-    QWebEngineView *view = w.GetActiveWeb().second;
-    view->settings()->setAttribute(QWebEngineSettings::PluginsEnabled, w.flgWebPlugins);
-    view->settings()->setAttribute(QWebEngineSettings::JavascriptEnabled, w.flgWebJS);
-    view->load(address);
+// Find in the open text or page, again in the direction that the last find left behind
+void KavettaM::on_xbtnFind_clicked(bool) { FindIn(); }
+void KavettaM::on_btnFindNext_clicked(bool) { on_xbtnFindNext_clicked(); }
+void KavettaM::on_xbtnFindNext_clicked(bool) {
+    if (FindDirection == 0)
+        FindNextIn();
+    else if (FindDirection == 1)
+        FindPreviousIn();
 }
+
+// Search in the database
+void KavettaM::on_btnSearchFor_clicked(bool) { KVSearch::SearchFor(*this); }
 
 void KavettaM::on_txtSearchFor_returnPressed() {
     QString text = KVGui.txtSearchFor->text();
     const int tag = text.indexOf("->/:");  // of an offered tag: the word, this mark, the object
     if (text.size() > 2) {
-        if (text.startsWith("www.", Qt::CaseInsensitive)) return showOnWebPage(*this, "http://" + text);
-        if (text.startsWith("http", Qt::CaseInsensitive)) return showOnWebPage(*this, text);
+        if (text.startsWith("www.", Qt::CaseInsensitive)) return showOnWebPage(*this, QUrl("http://" + text));
+        if (text.startsWith("http", Qt::CaseInsensitive)) return showOnWebPage(*this, QUrl(text));
         if (tag > 0) return Navigate::ShowObject(*this, text.mid(text.lastIndexOf("->/:") + 4).toInt());
         if (text.startsWith("ws:", Qt::CaseInsensitive)) {
             const QByteArray query = QUrl::toPercentEncoding(text.remove("ws:"), " ").replace(' ', '+');

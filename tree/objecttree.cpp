@@ -56,12 +56,20 @@ void ObjectTree::dropEvent(QDropEvent *event) {
 }
 
 TreeItem::TreeItem(ObjectTree &tree, int DBID, const QVariant &EntryType, const QString &DisplayName)
-    : tree(tree), DBID(DBID), place(tree.made.size()) {
-    setText(0, DisplayName);
-    setData(0, IdRole, DBID);
-    setData(0, TypeRole, EntryType);
+    : tree(tree), place(tree.made.size()) {
     tree.made << this;
-    tree.byId.insert(DBID, this);
+    setText(0, DisplayName);
+    TreeItem::setData(0, IdRole, DBID);
+    TreeItem::setData(0, TypeRole, EntryType);
+}
+
+void TreeItem::setData(int column, int role, const QVariant &value) {
+    if (column == 0 && role == IdRole) {
+        tree.byId.remove(DBID, this);
+        DBID = value.toInt();
+        tree.byId.insert(DBID, this);
+    }
+    QTreeWidgetItem::setData(column, role, value);
 }
 
 TreeItem::~TreeItem() {

@@ -38,10 +38,11 @@ class TreeItem : public QTreeWidgetItem {
 public:
     TreeItem(ObjectTree &tree, int DBID, const QVariant &EntryType, const QString &DisplayName);
     ~TreeItem() override;
+    void setData(int column, int role, const QVariant &value) override;  // the tree follows a new identifier
 
 private:
     friend class ObjectTree;
     ObjectTree &tree;
-    const int DBID;
+    int DBID = -1;
     const int place;  // in the order of making
 };

@@ -3,7 +3,9 @@
 #include "core/kinds.h"
 #include "core/removal.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
 #include "planning/calendar.h"
+#include "tree/tags.h"
 #include "tree/tree.h"
 
 void DB::RemoveTreeItemFromDB(KavettaM &w, int DBID, int EntryType) {
@@ -36,4 +38,30 @@ void KVTree::RemoveTreeItems(KavettaM &w) {
             delete item;
         }
     }
+}
+
+void KVObject::DeleteObj(KavettaM &w) {
+    ObjectTree &tree = *w.KVGui.tvKavetta;
+    const QTreeWidgetItem *item = tree.currentItem();
+    if (!item) return;
+    const int DBID = itemId(item);
+    if (isRoot(DBID)) return message(w, 3022);
+    const QTreeWidgetItem *below = tree.itemBelow(item);
+    const int next = below ? itemId(below) : -1;
+
+    auto branch = KVTree::TraverseTreeItem(item);
+    branch << KVTree::Descendant{DBID, itemType(item), item->text(0)};
+    QSet<int> open;
+    for (const QString &shown : w.GetActiveIDs()) open << shown.toInt();
+    for (const auto &entry : branch)
+        if (entry.DBID > 0 && open.contains(entry.DBID)) return message(w, 3021);
+
+    for (const auto &entry : branch) {
+        DB::RemoveTreeItemFromDB(w, entry.DBID, entry.EntryType);
+        TagMngr::RemoveTags(w, entry.DBID);
+    }
+    KVTree::RemoveTreeItems(w);
+    TagMngr::ReadInTags(w);
+    w.KVGui.lstSearchFor->clear();
+    tree.setCurrentItem(tree.find(next));
 }

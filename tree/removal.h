@@ -25,3 +25,10 @@ QVector<Descendant> TraverseTreeItem(const QTreeWidgetItem *start);  // all belo
 void RemoveTreeItems(KavettaM &w);
 
 }  // namespace KVTree
+
+namespace KVObject {
+
+// The current item with all below it, unless a page shows one of them.
+void DeleteObj(KavettaM &w);
+
+}  // namespace KVObject

@@ -51,6 +51,9 @@ QTreeWidgetItem *TreeViewNodeSearchByText(KavettaM &w, const QString &text);
 QIcon icon(const QString &IconFile);
 void ChangeIcon(KavettaM &w, const QString &IconFile);  // of the current item; "_ask_" lets the user choose
 
+// Gives the stored file behind the current item another format; a track or a movie becomes a new object.
+void ChangeDataType(KavettaM &w);
+
 // The view
 void WhereAmI(KavettaM &w);  // goes to the object that the page on the right shows
 void CollapseParent(KavettaM &w);

@@ -1,0 +1,56 @@
+#include "core/maintenance.h"
+
+#include <QFile>
+
+#include "core/paths.h"
+#include "core/schema.h"
+
+namespace {
+
+// Where SQLite puts its temporary files. It holds for all connections of the program, so it ends with its scope.
+class SQLiteFolder {
+public:
+    SQLiteFolder(Database &db, QString folder) : db(db) {
+        db.run("pragma temp_store_directory = '" + folder.replace('\'', "''") + "'");
+    }
+    ~SQLiteFolder() {
+        try {
+            db.run("pragma temp_store_directory = ''");
+        } catch (const Failure &) {  // then it stays
+        }
+    }
+
+private:
+    Database &db;
+};
+
+}  // namespace
+
+void DB::OptimizeDB(const QString &file, const QString &temporaryFolder) {
+    Database db(file);
+    dropIndexes(db);
+    {
+        db.run("pragma temp_store = 1");
+        const SQLiteFolder folder(db, temporaryFolder);
+        db.run("pragma page_size = 16384");
+        db.run("vacuum");
+    }
+    createIndexes(db);
+    db.run("analyze");
+}
+
+QString DB::MakeDBDist(const QString &file) {
+    const QString target = file + "_dist";
+    const auto make = [&](const QString &temporary) {
+        // Not a copy of the file: a mail program may be writing to it.
+        Database(file).run("vacuum into :copy", {{"copy", temporary}});
+        Database copy(temporary);
+        copy.run("delete from MailAccounts");
+        if (copy.hasTable("KVEncryption")) copy.run("delete from KVEncryption");
+        copy.run("update Kavetta set DBName=:DBName", {{"DBName", target}});
+        copy.run("vacuum");  // until now the file holds what was deleted
+    };
+    makeFile(target, make, Existing::Replace);
+    QFile::setPermissions(target, QFile::permissions(file));
+    return target;
+}

@@ -1,0 +1,80 @@
+// Making documents, notes and folders; saving, showing and editing objects
+#include "mainwindow/documents.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "mainwindow/objects.h"
+#include "tree/removal.h"
+
+namespace {
+
+enum class New { Document, Note, Folder };
+void makeNew(KavettaM &w, New kind) {
+    w.flgCreateNewFolder = kind == New::Folder;
+    w.KVGui.chkDocEditSaveAsNote->setChecked(kind == New::Note);
+    Doc::CreateNewDocument(w);
+}
+
+void goOnWriting(KavettaM &w) { w.KVGui.txtDocEditor->setFocus(Qt::TabFocusReason); }
+
+}  // namespace
+
+void KavettaM::on_actionNewDocument_triggered(bool) { on_xbtnNewDocument_clicked(); }
+void KavettaM::on_actionNewNote_triggered(bool) { makeNew(*this, New::Note); }
+void KavettaM::on_actionNewFolder_triggered(bool) { makeNew(*this, New::Folder); }
+
+void KavettaM::on_xbtnNewDocument_clicked(bool) {
+    makeNew(*this, New::Document);
+    goOnWriting(*this);
+}
+void KavettaM::on_xbtnNewNote_clicked(bool) {
+    makeNew(*this, New::Note);
+    goOnWriting(*this);
+}
+void KavettaM::on_xbtnNewFolder_clicked(bool) {
+    makeNew(*this, New::Folder);
+    goOnWriting(*this);
+}
+
+// These make what the box for notes says.
+void KavettaM::on_btnCreateNewDocument_clicked(bool) {
+    Doc::CreateNewDocument(*this);
+    goOnWriting(*this);
+}
+void KavettaM::on_btnNewDocument_clicked(bool) { on_btnCreateNewDocument_clicked(); }
+
+void KavettaM::on_btnSaveDoc_clicked(bool) { Doc::SaveDoc(*this); }
+
+void KavettaM::on_btnDocEditViewAndTest_clicked(bool) {
+    const int DBID = openObject(KVGui.stabDocEdit);
+    if (DBID < 0) return;
+    Doc::SaveDoc(*this);
+    KVGui.tabMainR->setCurrentIndex(tabDocs);
+    KVGui.stabDocs->setCurrentWidget(KVGui.stabDocView);
+    Doc::GetDocDataForView(*this, DBID, false);
+}
+
+void KavettaM::on_actionDocViewEdit_triggered(bool) {
+    QTreeWidgetItem *item = KVGui.tvKavetta->find(openObject(KVGui.stabDocView));
+    if (!item) return;
+    KVGui.tvKavetta->setCurrentItem(item);
+    KVObject::EditObj(*this, false);
+}
+
+void KavettaM::on_btnDocumentEditDelete_clicked(bool) {
+    QTreeWidgetItem *item = KVGui.tvKavetta->find(openObject(KVGui.stabDocEdit));
+    if (!item) return;
+    KVGui.txtDocEditTitle->clear();
+    KVGui.txtDocEditor->clear();
+    setOpenObject(KVGui.stabDocEdit, 0);  // first: what is open can't be deleted
+    KVGui.tvKavetta->setCurrentItem(item);
+    KVObject::DeleteObj(*this);
+}
+
+// The current object of the tree
+void KavettaM::on_actionView_triggered(bool) {
+    KVGui.tabMainL->show();
+    KVObject::ViewSelected(*this);
+}
+void KavettaM::on_actionEdit_triggered(bool) { KVObject::EditObj(*this, false); }
+void KavettaM::on_actionEditAppend_triggered(bool) { KVObject::EditObj(*this, true); }
+void KavettaM::on_actionProperties_triggered(bool) { KVObject::Properties(*this); }

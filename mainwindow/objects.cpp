@@ -1,0 +1,188 @@
+#include "mainwindow/objects.h"
+
+#include <QMessageBox>
+#include <QWebEngineCookieStore>
+#include <QWebEngineProfile>
+#include <QWebEngineView>
+
+#include "core/kinds.h"
+#include "core/references.h"
+#include "editor/images.h"
+#include "mainwindow/documents.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "mainwindow/web.h"
+#include "packages/encryption.h"
+#include "tree/navigate.h"
+#include "tree/tree.h"
+
+BinData GetBinData(KavettaM &w, int DBID) {
+    const Row row = Database(w.DBName).row("select * from binObj where binID=:DBID limit 1", {{"DBID", DBID}});
+    if (row.isEmpty()) return {};
+    const auto plain = Decrypt::DecryptData(w, row[9].toByteArray());
+    return {row[0].toInt(),
+            row[1].toInt(),
+            row[2].toInt(),
+            row[3].toString(),
+            row[4].toString(),
+            row[5].toString(),
+            row[6].toString(),
+            row[7].toString(),
+            row[8].toInt(),
+            plain.value_or(""),
+            !plain};
+}
+
+namespace {
+
+bool between(int type, int first, int last) { return type >= first && type <= last; }
+bool opensOutside(int type) { return between(type, 200, 399) || between(type, 600, 699); }
+
+// Kinds whose own pages are still to come show their text or picture where documents are read.
+void showText(KavettaM &w, int type, int DBID) {
+    const Ui_Kavetta &gui = w.KVGui;
+    const Kind &kind = kindOf(type);
+    QString html = QString("<img src=\"cid:%1\">").arg(DBID);
+    if (!isImage(type) && !kind.html.isEmpty()) {
+        const QString sql = QString("select %1 from %2 where %3=:DBID").arg(kind.html, kind.table, kind.key);
+        html = QString::fromUtf8(
+            Decrypt::DecryptData(w, Database(w.DBName).value(sql, {{"DBID", DBID}}).toByteArray()).value_or(""));
+    }
+    gui.tabMainR->show();
+    gui.tabMainR->setCurrentIndex(w.tabDocs);
+    gui.stabDocs->setCurrentWidget(gui.stabDocView);
+    gui.txtDocViewer->clear();
+    setOpenObject(gui.stabDocView, 0);
+    Image::InsertAsResource(w, ScanForCIDs(html), gui.txtDocViewer->document());
+    gui.txtDocViewer->setHtml(html);
+}
+
+void showWebBookmark(KavettaM &w, int DBID) {
+    const BinData bookmark = GetBinData(w, DBID);
+    if (bookmark.unreadable) return;
+    QWebEngineView *view = w.GetActiveWeb().second;
+    view->stop();
+    view->page()->profile()->cookieStore()->deleteAllCookies();
+    showOnWebPage(w, QUrl(QString::fromUtf8(bookmark.binData)));
+}
+
+void open(KavettaM &w, int type, int DBID, QList<int> bookmarks) {
+    const Ui_Kavetta &gui = w.KVGui;
+    w.PreviewID = -1;
+    if (type == Entry::DatabaseFile || type == Entry::AnyFile || opensOutside(type)) {
+        w.ShowOrPlayData(type, DBID);
+    } else if (type == Entry::Document || type == Entry::Note) {
+        gui.tabMainR->show();
+        gui.tabMainR->setCurrentIndex(w.tabDocs);
+        gui.stabDocs->setCurrentWidget(gui.stabDocView);
+        Doc::GetDocDataForView(w, DBID, false);
+    } else if (type == Entry::WebAddress) {
+        showWebBookmark(w, DBID);
+    } else if (type == Entry::Dictionary) {
+        w.SpellCheckSetLanguage(DBID);
+    } else if (type == Entry::Bookmark) {
+        bookmarks << DBID;  // one that leads back to itself ends there
+        const int target = GetBinData(w, DBID).binData.toInt();
+        const QTreeWidgetItem *item = gui.tvKavetta->find(target);
+        if (target > 0 && item && !bookmarks.contains(target)) open(w, itemType(item), target, bookmarks);
+    } else if (isImage(type) || isTrack(type) || isMovie(type) || between(type, Entry::Contact, Entry::RadioStream)) {
+        showText(w, type, DBID);
+    }
+    if (!opensOutside(type)) KVTree::WhereAmI(w);  // the others leave the page on the right as it was
+    Navigate::Update(w, DBID);
+    w.PreviousType = type;
+}
+
+}  // namespace
+
+void KVObject::GetDataForViewOrPlay(KavettaM &w, int EntryType, int DBID) { open(w, EntryType, DBID, {}); }
+
+void KVObject::ViewSelected(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    if (gui.tabMainL->currentWidget() == gui.tabTreeView) {
+        const QTreeWidgetItem *item = gui.tvKavetta->currentItem();
+        if (item && itemId(item) > Root::New) GetDataForViewOrPlay(w, itemType(item), itemId(item));
+        return;
+    }
+    const QListWidgetItem *hit = gui.lstSearchFor->currentItem();
+    if (!hit || hit->data(IdRole).toInt() < 0) return;  // a heading
+    const int DBID = hit->data(IdRole).toInt();
+    bool isNumber = false;
+    const int type = hit->data(TypeRole).toInt(&isNumber);
+    if (QTreeWidgetItem *item = gui.tvKavetta->find(DBID)) {
+        gui.tvKavetta->setCurrentItem(item);
+        gui.tabMainL->setCurrentWidget(gui.tabTreeView);
+    }
+    GetDataForViewOrPlay(w, isNumber ? type : -1, DBID);
+}
+
+void KVObject::EditObj(KavettaM &w, bool AppendMode) {
+    if (!databaseIsOpen(w)) return;
+    const Ui_Kavetta &gui = w.KVGui;
+    gui.tabMainR->setCurrentIndex(w.tabDocs);
+    const QTreeWidgetItem *item = gui.tvKavetta->currentItem();
+    if (!item || itemId(item) <= Root::New) return;
+    const int DBID = itemId(item), type = itemType(item);
+    if (type == Entry::Document || type == Entry::Note) {
+        const bool loaded = Doc::GetDocDataForEdit(w, DBID, AppendMode);
+        gui.stabDocs->setCurrentWidget(gui.stabDocEdit);
+        if (loaded && !AppendMode) gui.chkDocEditSaveAsNote->setChecked(type == Entry::Note);
+    } else if (opensOutside(type) || type == Entry::AnyFile) {
+        w.ShowOrPlayData(type, DBID);
+    } else if (isImage(type) || isTrack(type) || isMovie(type) ||
+               (between(type, Entry::Contact, Entry::RadioStream) && type != Entry::WebAddress &&
+                type != Entry::Dictionary)) {
+        showText(w, type, DBID);
+    }
+}
+
+void KVObject::Properties(KavettaM &w) {
+    const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
+    if (!item) return;
+    const int type = itemType(item);
+    struct Range {
+        int first, last;
+        const char *label;
+    };
+    QString format = "_none_";
+    for (const Range &range : std::initializer_list<Range>{{1, 1, "Native Kavetta MailContact type"},
+                                                           {2, 2, "Native Kavetta MailObj type"},
+                                                           {3, 3, "Native Kavetta DocObj type"},
+                                                           {4, 4, "Generic binObj type"},
+                                                           {5, 5, "Generic TrackObj type"},
+                                                           {9, 9, "Native Kavetta TIMObj type"},
+                                                           {10, 10, "Native Kavetta Invoices type"},
+                                                           {12, 12, "Native Kavetta video type"},
+                                                           {13, 13, "Kavetta Package type"},
+                                                           {200, 399, "Common office binary type"},
+                                                           {400, 420, "Native Kavetta audio type"},
+                                                           {500, 699, "Native Kavetta image type"},
+                                                           {700, 716, "Native Kavetta video type"}})
+        if (between(type, range.first, range.last)) format = range.label;
+
+    Row row;
+    if (format != "_none_") {
+        const Kind &kind = kindOf(type);
+        row = Database(w.DBName).row(QString("select * from %1 where %2=:DBID limit 1").arg(kind.table, kind.key),
+                                     {{"DBID", itemId(item)}});
+    }
+    qint64 size = 0;
+    for (const QVariant &column : row) {
+        if (column.isNull() || (column.type() != QVariant::ByteArray && column.type() != QVariant::String))
+            size += 4;
+        else
+            size += column.type() == QVariant::ByteArray ? column.toByteArray().size() : column.toString().size();
+    }
+    if (!row.isEmpty() && (type == Entry::Track || type >= 200)) format = row[5].toString();
+
+    QMessageBox box(&w);
+    box.setWindowTitle("\t\t\t\t Properties \t\t\t\t");
+    box.setInformativeText(w.msgStartFormat + QString("<b>Display name:</b> %1<br><b>DBID:</b> %2<br>"
+                                                      "<b>Belongs or is child of DBID:</b> %3<br>"
+                                                      "<b>FormatType:</b> %4<br><b>DBSize in bytes:</b> %5")
+                                                  .arg(item->text(0).toHtmlEscaped(),
+                                                       QString::number(row.value(0).toInt()),
+                                                       QString::number(row.value(2).toInt()), format.toHtmlEscaped(),
+                                                       QString::number(size)));
+    box.exec();
+}

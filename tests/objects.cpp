@@ -1,0 +1,199 @@
+#include <QToolTip>
+
+#include "lang/widget_texts.h"
+#include "mainwindow/messages.h"
+#include "mainwindow/objects.h"
+#include "tests/window.h"
+#include "tree/tree.h"
+
+// Objects as a person makes, saves, opens and follows them
+class Objects : public QObject, protected Program {
+    Q_OBJECT
+
+private slots:
+    void theWindowIsWhole();
+    void whatIsWrittenIsThereAgain();
+    void savingLosesNothing();
+    void opensObjectsByTheirKind_data();
+    void opensObjectsByTheirKind();
+    void linksLeadToObjects();
+    void renamingReachesTheStoredObject();
+};
+
+// A slot whose widget or signal has another name is never called, and a text that is missing shows as its number.
+void Objects::theWindowIsWhole() {
+    static QStringList warnings;
+    const auto before =
+        qInstallMessageHandler([](QtMsgType, const QMessageLogContext &, const QString &text) { warnings << text; });
+    KavettaM window;
+    qInstallMessageHandler(before);
+    QCOMPARE(warnings.filter("No matching signal").join('\n'), QString());
+    QCOMPARE(SetLang(window).join('\n'), QString());
+
+    QStringList numbers;
+    const QRegularExpression number("^(<[^>]*>)*[0-9]{4}(<[^>]*>)*$");
+    for (const QObject *object : window.findChildren<QObject *>(QRegularExpression("^(?!qt_)")))  // years of calendars
+        for (const char *property : {"text", "title", "toolTip", "placeholderText"}) {
+            if (qobject_cast<const QLineEdit *>(object) && !qstrcmp(property, "text")) continue;  // ports and the like
+            if (object->property(property).toString().contains(number))
+                numbers << object->objectName() + '.' + property;
+        }
+    for (const QTabWidget *tabs : window.findChildren<QTabWidget *>())
+        for (int i = 0; i < tabs->count(); ++i)
+            if (tabs->tabText(i).contains(number)) numbers << tabs->objectName();
+    QCOMPARE(numbers.join('\n'), QString());
+}
+
+void Objects::whatIsWrittenIsThereAgain() {
+    start();
+    {
+        DialogAnswers answers({"Trips", "Packing \"list\"", "Socks"});
+        gui().actionNewFolder->trigger();
+        gui().actionNewDocument->trigger();
+        gui().txtDocEditor->insertPlainText(" for the sea: \u4f60 \U0001F600 <b>&amp;");
+        gui().btnSaveDoc->click();
+        gui().actionNewNote->trigger();
+        gui().btnSaveDoc->click();
+    }
+    restart();
+
+    const auto stored = db().rows(
+        "select docDisplayName, docType, docBelongsToID, docnofAttachments, docID from DocObj "
+        "where docID > 1000 order by docID");
+    QCOMPARE(stored.size(), 3);
+    const int folder = stored[0][4].toInt(), list = stored[1][4].toInt(), note = stored[2][4].toInt();
+    QCOMPARE(stored[1].mid(0, 4), Row({"Packing _list_", 3, folder, 0}));
+    QCOMPARE(stored[2].mid(0, 4), Row({"Socks", 6, list, 0}));
+    const QTreeWidgetItem *item = gui().tvKavetta->find(list);
+    QCOMPARE(item->text(0), "Packing _list_");
+    QCOMPARE(itemId(item->parent()), folder);
+    QCOMPARE(itemType(gui().tvKavetta->find(note)), 6);
+
+    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(list));
+    emit gui().tvKavetta->itemDoubleClicked(gui().tvKavetta->find(list), 0);
+    QVERIFY(gui().txtDocViewer->isVisible());
+    QCOMPARE(gui().txtDocViewer->toPlainText(), "Packing \"list\" for the sea: \u4f60 \U0001F600 <b>&amp;");
+    gui().actionDocViewEdit->trigger();
+    QVERIFY(gui().txtDocEditor->isVisible());
+    QVERIFY(!gui().chkDocEditSaveAsNote->isChecked());
+    gui().txtDocEditTitle->setText("Bags");
+    gui().btnDocEditViewAndTest->click();
+    QCOMPARE(item->text(0), "Bags");
+    QCOMPARE(db().value("select docnofAttachments from DocObj where docID=:id", {{"id", list}}).toInt(), 1);
+}
+
+void Objects::savingLosesNothing() {
+    start();
+    DialogAnswers answers({"cancel", "Diary", "ok", "ok"});
+    gui().actionNewFolder->trigger();
+    QCOMPARE(openObject(gui().stabDocEdit), -1);
+    gui().btnCreateNewDocument->click();
+    QVERIFY2(answers.said.last().contains("document"), "The cancelled folder still counts");
+
+    // Dragged to the top of the tree
+    QTreeWidgetItem *item = gui().tvKavetta->currentItem();
+    const int DBID = itemId(item);
+    item->parent()->removeChild(item);
+    gui().tvKavetta->addTopLevelItem(item);
+    gui().txtDocEditor->setPlainText("Monday");
+    gui().btnSaveDoc->click();
+    const auto stored = [&] {
+        return db().value("select docData from DocObj where docID=:id", {{"id", DBID}}).toString();
+    };
+    QVERIFY(stored().contains("Monday"));
+
+    // To be encrypted, but there is no password: nothing may be stored in the clear, nor the old page be lost.
+    gui().txtDocEditor->setPlainText("Secret");
+    gui().chkDocEditEncrypt->setChecked(true);
+    gui().btnSaveDoc->click();
+    QVERIFY(stored().contains("Monday"));
+    QCOMPARE(gui().txtDocEditor->toPlainText(), "Secret");
+
+    // An encrypted page that can't be read must not leave this one under its name.
+    db().run("insert into DocObj (docID, docType, docData) values (5000, 3, '<encrypted>x')");
+    gui().tvKavetta->setCurrentItem(AddItemToTree(w(), nullptr, 5000, "Locked", 3));
+    KVObject::EditObj(w(), false);
+    QCOMPARE(openObject(gui().stabDocEdit), DBID);
+    QVERIFY(gui().chkDocEditEncrypt->isChecked());
+}
+
+void Objects::opensObjectsByTheirKind_data() {
+    QTest::addColumn<int>("type");
+    QTest::addColumn<QString>("page");
+    QTest::addColumn<bool>("selectionFollowsPage");
+    QTest::newRow("document") << 3 << "tabDocs" << false;
+    QTest::newRow("note") << 6 << "tabDocs" << false;
+    QTest::newRow("web address") << 7 << "tabInternet" << false;
+    QTest::newRow("office file") << 200 << "tabDocs" << false;
+    QTest::newRow("last office file") << 399 << "tabDocs" << false;
+    QTest::newRow("text file") << 699 << "tabDocs" << false;
+    QTest::newRow("any file") << 900 << "tabDocs" << true;
+    QTest::newRow("unknown") << 717 << "tabDocs" << true;
+}
+void Objects::opensObjectsByTheirKind() {
+    QFETCH(int, type);
+    QFETCH(QString, page);
+    QFETCH(bool, selectionFollowsPage);
+    start();
+    const int welcome = openObject(gui().stabDocView);
+    QVERIFY(welcome >= 1000);
+    db().run("insert into DocObj (docID, docType, docData) values (5000, 3, 'Text')");
+    db().run(
+        "insert into binObj (binID, binType, binData) values (5001, 7, 'about:blank'), (5002, 17, '5003'), (5003, 17, "
+        "'5002')");
+    const int DBID = type == 7 ? 5001 : 5000;
+    QTreeWidgetItem *item = AddItemToTree(w(), nullptr, DBID, "It", type);
+    gui().tvKavetta->setCurrentItem(item);
+    KVObject::ViewSelected(w());
+    QCOMPARE(gui().tabMainR->currentWidget()->objectName(), page);
+    QCOMPARE(itemId(gui().tvKavetta->currentItem()), selectionFollowsPage ? welcome : DBID);
+    QCOMPARE(w().NavList.last().DBID, DBID);
+
+    // Through bookmarks too, also when they lead round in a circle
+    AddItemToTree(w(), nullptr, 5002, "Round", 17);
+    AddItemToTree(w(), nullptr, 5003, "and round", 17);
+    KVObject::GetDataForViewOrPlay(w(), 17, 5002);
+    QCOMPARE(w().PreviousType, 17);
+    db().run("update binObj set binData=:id where binID=5003", {{"id", QString::number(DBID)}});
+    gui().tabMainR->setCurrentWidget(gui().tabDocs);
+    KVObject::GetDataForViewOrPlay(w(), 17, 5002);
+    QCOMPARE(gui().tabMainR->currentWidget()->objectName(), page);
+}
+
+void Objects::linksLeadToObjects() {
+    start();
+    db().run("insert into DocObj (docID, docType, docData) values (5000, 3, 'Here'), (5001, 6, 'Short note')");
+    AddItemToTree(w(), nullptr, 5000, "Target", 3);
+    AddItemToTree(w(), nullptr, 5001, "Note", 6);
+    for (const char *link : {"cid:5000", "dbid://5000"}) {
+        emit gui().txtDF->anchorClicked(QUrl("cid:nonsense"));
+        QVERIFY(gui().txtDocViewer->toPlainText() != "Here");
+        emit gui().txtDF->anchorClicked(QUrl(link));
+        QCOMPARE(gui().txtDocViewer->toPlainText(), "Here");
+        gui().txtDocViewer->clear();
+    }
+    emit gui().txtDF->anchorClicked(QUrl("cid:5001"));
+    QCOMPARE(QToolTip::text(), "Short note");
+    emit gui().txtDF->anchorClicked(QUrl("about:blank"));
+    QCOMPARE(gui().tabMainR->currentWidget(), gui().tabInternet);
+}
+
+void Objects::renamingReachesTheStoredObject() {
+    start();
+    db().run("insert into MailObj (moID, moType) values (5000, 2)");
+    db().run("insert into binObj (binID, binType) values (5001, 540)");
+    for (const auto &[DBID, type, columns] : std::initializer_list<std::tuple<int, int, const char *>>{
+             {5000, 2, "moDisplayName || moSubject from MailObj where moID"},
+             {5001, 540, "binDisplayName from binObj where binID"}}) {
+        gui().tvKavetta->setCurrentItem(AddItemToTree(w(), nullptr, DBID, "it's", type));
+        w().RenameObj();
+        QVERIFY(db().value(QString("select %1=:id").arg(columns), {{"id", DBID}}).toString().startsWith("it's"));
+    }
+    DialogAnswers answers({"ok"});
+    gui().tvKavetta->setCurrentItem(AddItemToTree(w(), nullptr, 5002, "2026-001", 10));
+    w().RenameObj();
+}
+
+JOURNEY(Objects)
+
+#include "objects.moc"

@@ -1,0 +1,261 @@
+#include <sys/stat.h>
+
+#include <QTextBlock>
+
+#include "core/encoded_words.h"
+#include "core/kinds.h"
+#include "mainwindow/documents.h"
+#include "mainwindow/messages.h"
+#include "tests/window.h"
+#include "tree/tree.h"
+
+// What a person does with the items of the tree: copy, move, delete, rename, change, import
+class TreeItems : public QObject, protected Program {
+    Q_OBJECT
+
+    ObjectTree &tree() { return *gui().tvKavetta; }
+    void choose(int DBID) { tree().setCurrentItem(tree().find(DBID)); }
+    QTreeWidgetItem *add(int parent, int DBID, const QString &name, int type = Entry::Document) {
+        return AddItemToTree(w(), tree().find(parent), DBID, name, type);
+    }
+    void addFile(int DBID, int owner, const QString &name, int type, const QByteArray &data) {
+        db().insert("binObj", {DBID, type, owner, name, name, type == 503 ? "image/png,png,503,1" : "", "", "",
+                               data.size(), data});
+        add(tree().find(owner) ? owner : int(Root::New), DBID, name, type);
+    }
+    void addDocument(int DBID, const QString &title, const QString &html) {
+        db().insert("DocObj", {DBID, Entry::Document, Root::Documents, 0, 0, 0, title, "", "", "", html});
+        add(Root::Documents, DBID, title);
+    }
+    int pictures(int DBID) {  // that a reader of the document sees
+        Doc::GetDocDataForView(w(), DBID, false);
+        int seen = 0;
+        QTextDocument *page = gui().txtDocViewer->document();
+        for (QTextBlock block = page->begin(); block.isValid(); block = block.next())
+            for (auto it = block.begin(); !it.atEnd(); ++it) {
+                const QTextImageFormat image = it.fragment().charFormat().toImageFormat();
+                if (!image.isValid()) continue;
+                const QVariant found = page->resource(QTextDocument::ImageResource, image.name());
+                seen += !found.value<QImage>().isNull() || !found.value<QPixmap>().isNull();
+            }
+        setOpenObject(gui().stabDocView, 0);
+        return seen;
+    }
+
+private slots:
+    void init() { start(); }
+
+    void aCopyOutlivesItsOriginal() {
+        QByteArray png;
+        QBuffer buffer(&png);
+        QImage image(20, 10, QImage::Format_RGB32);
+        image.fill(Qt::red);
+        image.save(&buffer, "PNG");
+        addDocument(5000, "Trip", "<p>Two: <img src=\"cid:5001\"> <img src=\"cid:50012\"> and cid:500</p>");
+        addFile(5001, 5000, "Beach", 503, png);
+        addFile(50012, 5000, "Hills", 503, png);
+        QCOMPARE(pictures(5000), 2);
+
+        choose(5000);
+        gui().actionCopy->trigger();
+        choose(Root::Bookmarks);
+        gui().actionPaste->trigger();
+        const int copy = itemId(tree().currentItem());
+        QVERIFY(copy != 5000);
+        QCOMPARE(tree().currentItem()->childCount(), 2);
+        choose(5000);
+        gui().actionRemove->trigger();
+        QVERIFY(!tree().find(5000) && !tree().find(5001));
+        QCOMPARE(db().value("select count(*) from binObj where binID in (5001, 50012)").toInt(), 0);
+        QCOMPARE(pictures(copy), 2);
+        restart();
+        QCOMPARE(tree().find(copy)->parent(), tree().find(Root::Bookmarks));
+        QCOMPARE(pictures(copy), 2);
+    }
+
+    void whatWasCutMovesAndThenCopies() {
+        QStringList said;
+        const auto paste = [&](int target, const QStringList &answers = {}) {
+            choose(target);
+            DialogAnswers dialogs(answers);
+            gui().actionPaste->trigger();
+            said << dialogs.said;
+        };
+        addDocument(5000, "Box", "<p>box</p>");
+        addDocument(5001, "In it", "");
+        addDocument(5002, "Shelf", "");
+        add(Root::Contacts, 5003, "Ann", Entry::Contact);
+        paste(5000, {"ok"});
+        QVERIFY(said.takeLast().contains("nothing to paste"));
+
+        choose(5001);
+        gui().actionCut->trigger();
+        paste(5000);
+        choose(5000);
+        gui().actionCut->trigger();
+        QVERIFY(tree().find(5000)->isDisabled());
+        paste(5001, {"ok"});
+        QVERIFY(said.takeLast().contains("into itself"));
+        KVTree::SaveTreeWidget(w());
+        DB::ReadInTreeWidget(w());  // as after new mail: other items now stand for the same objects
+        paste(5002);
+        QCOMPARE(tree().find(5001)->parent()->parent(), tree().find(5002));
+        QVERIFY(!tree().find(5000)->isDisabled() && !tree().find(5001)->isDisabled());
+
+        paste(Root::Documents);  // once moved, it is copied
+        const int copy = itemId(tree().currentItem());
+        QCOMPARE(db().value("select docData from DocObj where docID = " + QString::number(copy)).toString(),
+                 "<p>box</p>");
+        QCOMPARE(tree().find(copy)->childCount(), 0);
+        choose(copy);
+        gui().actionCut->trigger();
+        choose(copy);
+        gui().actionRemove->trigger();
+        paste(5002, {"ok"});
+        QVERIFY(said.takeLast().contains("nothing to paste"));
+
+        const int items = tree().items().size();
+        for (int refused : {5003, int(Root::Documents)}) {
+            choose(refused);
+            gui().actionCopy->trigger();
+            paste(5002, {"ok"});
+        }
+        QCOMPARE(tree().items().size(), items);
+    }
+
+    void deletesAllOrNothing() {
+        addDocument(5000, "Folder", "");
+        addDocument(5001, "Open letter", "");
+        tree().find(5000)->addChild(
+            tree().find(Root::Documents)->takeChild(tree().find(Root::Documents)->childCount() - 1));
+        db().insert("Tags", {5001, "secret"});
+        const auto remove = [this](int DBID, const QStringList &answers = {}) {
+            choose(DBID);
+            DialogAnswers dialogs(answers);
+            gui().actionRemove->trigger();
+        };
+        setOpenObject(gui().stabDocView, 5001);
+        remove(5000, {"ok"});
+        remove(Root::Documents, {"ok"});
+        QCOMPARE(db().value("select count(*) from DocObj where docID in (5000, 5001)").toInt(), 2);
+        setOpenObject(gui().stabDocView, 0);
+        remove(5000);
+        QCOMPARE(db().value("select count(*) from DocObj where docID in (5000, 5001)").toInt(), 0);
+        QCOMPARE(db().value("select count(*) from Tags").toInt(), 0);
+        QVERIFY(!tree().find(5000) && !tree().find(5001));
+    }
+
+    void ctrlYRedoesInATextAndDeletesInTheTree() {
+        addDocument(5000, "Letter", "");
+        choose(5000);
+        gui().tabMainR->setCurrentWidget(gui().tabDocs);
+        for (QWidget *editor : std::initializer_list<QWidget *>{gui().txtDocEditor, gui().txtDocEditTitle}) {
+            editor->setFocus();
+            const char *property = editor == gui().txtDocEditor ? "plainText" : "text";
+            const QString before = editor->property(property).toString();
+            QTest::keyClicks(editor, "milk");
+            QTest::keyClick(editor, Qt::Key_Z, Qt::ControlModifier);
+            QCOMPARE(editor->property(property).toString(), before);
+            QTest::keyClick(editor, Qt::Key_Y, Qt::ControlModifier);
+            QVERIFY(editor->property(property).toString().contains("milk"));
+        }
+        QVERIFY(tree().find(5000));
+        tree().setFocus();
+        QTest::keyClick(&tree(), Qt::Key_Y, Qt::ControlModifier);
+        QTRY_VERIFY(!tree().find(5000));
+    }
+
+    void aRenamedItemMayBeGoneWhenTheDialogCloses() {
+        addDocument(5000, "Old", "");
+        KVTree::SaveTreeWidget(w());
+        choose(5000);
+        QTimer::singleShot(0, [this] { DB::ReadInTreeWidget(w()); });
+        DialogAnswers dialogs({"It's 100% \"new\"\u2028\U0001F600"});
+        gui().actionRename->trigger();
+        QCOMPARE(tree().find(5000)->text(0), "It's 100% \"new\"\u2028\U0001F600");
+        QCOMPARE(db().value("select docDisplayName from DocObj where docID = 5000").toString(),
+                 tree().find(5000)->text(0));
+    }
+
+    void readableNames_data() {
+        QTest::addColumn<QString>("name");
+        QTest::addColumn<QString>("readable");
+        QTest::newRow("letter cut in two") << "=?UTF-8?B?w4Q=?= =?utf-8?q?pf=C3?=\n =?utf-8?Q?=A4?="
+                                           << "\u00c4pf\u00e4";
+        QTest::newRow("plain before and after") << "Re:=?iso-8859-1?Q?a_=E4?=  (2)"
+                                                << "Re: a \u00e4 (2)";
+        QTest::newRow("no word") << "2 =? 3"
+                                 << "2 =? 3";
+        QTest::newRow("unknown set") << "=?klingon?Q?a?=" << QString();
+        QTest::newRow("damaged") << "=?utf-8?Q?a=E4?=" << QString();
+        QTest::newRow("damaged base64") << "=?utf-8?B?w*Q=?=" << QString();
+    }
+    void readableNames() {
+        QFETCH(QString, name);
+        QFETCH(QString, readable);
+        QCOMPARE(decodeEncodedWords(name).value_or(QString()), readable);
+    }
+
+    void changesTheTypeOfFiles_data() {
+        QTest::addColumn<QString>("choice");
+        QTest::addColumn<QString>("name");
+        QTest::addColumn<int>("type");
+        QTest::addColumn<QString>("stored");
+        QTest::newRow("movie") << "video, mp4"
+                               << "clip.mp4" << 702 << "select voData from VideoObj where voType = 702";
+        QTest::newRow("track") << "audio, mp3"
+                               << "clip.mp3" << 403 << "select toData from TrackObj where toSize = 4";
+        QTest::newRow("file") << "application, docx"
+                              << "clip.doc" << 234 << "select binData from binObj where binID = 5000";
+        QTest::newRow("playlist") << "audio, pls"
+                                  << "clip.pls" << 450 << "select binData from binObj where binType = 450";
+    }
+    void changesTheTypeOfFiles() {
+        QFETCH(QString, choice);
+        QFETCH(QString, name);
+        QFETCH(int, type);
+        QFETCH(QString, stored);
+        addFile(5000, Root::New, "clip.bin", Entry::AnyFile, QByteArray("d\0ta", 4));
+        choose(5000);
+        DialogAnswers dialogs({"ok", choice});
+        gui().actionChangeDataType->trigger();
+        const QTreeWidgetItem *item = tree().currentItem();
+        QCOMPARE(item->text(0), name);
+        QCOMPARE(itemType(item), type);
+        QCOMPARE(tree().find(itemId(item)), item);
+        QCOMPARE(db().value(stored).toByteArray(), QByteArray("d\0ta", 4));
+    }
+
+    void importsAFolderWithAllBelowIt() {
+        const QTemporaryDir disk;
+        const QDir root(disk.path());
+        root.mkpath("a/b/c");
+        root.mkpath("a/d");
+        for (const char *name : {"a/letter.txt", "a/b/README", "a/d/Server.log", "a/d/big.txt"}) {
+            QFile file(root.filePath(name));
+            QVERIFY(file.open(QIODevice::WriteOnly));
+            file.write(QByteArray(name == QString("a/d/big.txt") ? 1048577 : 1048576, 'x'));
+        }
+        QVERIFY(QFile::link(root.path(), root.filePath("a/b/loop")));
+        QCOMPARE(::mkfifo(qPrintable(root.filePath("a/pipe.txt")), 0600), 0);
+        gui().chkImportsNotWithoutFileExtension->setChecked(true);
+        gui().spbxImportsMaxSize->setValue(1);
+        gui().cbxImportsExclusionList->clear();
+        gui().cbxImportsExclusionList->addItems({"", "LOG"});
+        choose(Root::Documents);
+        DialogAnswers dialogs({root.filePath("a"), "yes", "ok"});
+        gui().actionImportDirectoryStructure->trigger();
+        QVERIFY2(dialogs.said.last().contains("Imported: 5 objects"), qPrintable(dialogs.said.last()));
+        QStringList found;
+        for (const KVTree::Walked &walked : KVTree::TravelDownRootTree(tree()))
+            if (walked.level > 0 && walked.item->text(0).contains(QRegularExpression("^/|letter|README|log|big|pipe")))
+                found << QString(walked.level, ' ') + walked.item->text(0);
+        found.sort();
+        QCOMPARE(found, QStringList({"   /c", "   letter.txt", "  /b", "  /d", " /a"}));
+        QVERIFY(gui().tabMainR->isVisible() && !w().flgImportDirIsRunning);
+    }
+};
+
+JOURNEY(TreeItems)
+
+#include "tree_items.moc"

@@ -1,0 +1,85 @@
+#pragma once
+
+#include <memory>
+
+#include "core/schema.h"
+#include "mainwindow/kavettam.h"
+#include "tests/dialogs.h"
+
+extern "C" QMainWindow *openKavetta(bool frameless);
+
+// The program as a person has it: the real window with a fresh copy of the template database, guarded slots and running
+// timers. A journey is a QtTest class that inherits this and is started by JOURNEY(class):
+//
+//     class Notes : public QObject, protected Program { Q_OBJECT  private slots: void writesANote(); };
+//     void Notes::writesANote() {
+//         start();
+//         { DialogAnswers answers({"Milk"}); gui().actionNewNote->trigger(); }
+//         gui().btnSaveDoc->click();
+//         restart();
+//         ...
+//     }
+//
+// Use buttons and actions instead of calling slots: only so is the connection tested too, and what a slot throws
+// becomes a message box. A dialog that nobody answers fails the test.
+class Program {
+public:
+    static inline QString database;  // its path, the same for all starts
+
+    ~Program() { quit(); }
+
+    void start() {  // with a new database
+        quit();
+        QFile::remove(database);
+        createDatabaseFromTemplate(database);
+        restart();
+    }
+    void restart() {
+        quit();
+        window.reset(static_cast<KavettaM *>(openKavetta(false)));
+        if (!window) qFatal("The window did not open");
+        window->resize(1366, 720);
+        window->show();
+        QTest::qWait(50);
+    }
+    void quit() {  // as the window's X does
+        if (!window) return;
+        QTimer::singleShot(0, window.get(), [this] {
+            if (!window->close()) QApplication::quit();
+        });
+        QApplication::exec();
+        window.reset();
+    }
+
+    KavettaM &w() { return *window; }
+    Ui_Kavetta &gui() { return window->KVGui; }
+    Database db() { return Database(database); }
+
+private:
+    struct Watch : QTimer {
+        Watch() {
+            callOnTimeout([] {
+                auto *dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
+                if (dialog && dialog->isVisible() && !DialogAnswers::alive) DialogAnswers::refuse(dialog);
+            });
+            start(100);
+        }
+    } watch;
+    std::unique_ptr<KavettaM> window;
+};
+
+template <class Test>
+int runJourney(int argc, char **argv) {
+    const QTemporaryDir folder;
+    Program::database = folder.filePath("notes.db");
+    QByteArray file = QFile::encodeName(Program::database);
+    char *arguments[] = {argv[0], file.data(), nullptr};
+    int count = 2;
+    QApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
+    QApplication application(count, arguments);
+    QApplication::setQuitOnLastWindowClosed(false);
+    Test test;
+    return QTest::qExec(&test, argc, argv);
+}
+#define JOURNEY(Test) \
+    int main(int argc, char **argv) { return runJourney<Test>(argc, argv); }

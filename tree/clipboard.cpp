@@ -1,0 +1,46 @@
+// Cut, copy and paste of tree items. The window remembers the identifier of the item, which may be gone by the paste.
+#include "core/kinds.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "tree/copy.h"
+#include "tree/tree.h"
+
+static void remember(KavettaM &w, bool cut) {
+    QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
+    if (!item) return;
+    QTreeWidgetItem *earlier = KVTree::TreeViewNodeSearchByID(w, w.CopySourceNode);
+    if (earlier && w.CutInProgress) earlier->setDisabled(false);
+    item->setDisabled(cut);
+    w.CopySourceNode = itemId(item);
+    w.CutInProgress = cut;
+}
+
+void KavettaM::on_actionCut_triggered(bool) { remember(*this, true); }
+void KavettaM::on_actionCopy_triggered(bool) { remember(*this, false); }
+
+static bool isWithin(const QTreeWidgetItem *item, const QTreeWidgetItem *branch) {
+    while (item && item != branch) item = item->parent();
+    return item;
+}
+
+static void moveItem(KavettaM &w, QTreeWidgetItem *item, QTreeWidgetItem *target) {
+    item->setDisabled(false);
+    if (isWithin(target, item)) return message(w, 2965);
+    if (!item->parent()) return message(w, 2966);
+    item->parent()->removeChild(item);
+    target->addChild(item);
+    w.CutInProgress = false;  // the next paste makes a copy
+}
+
+void KavettaM::on_actionPaste_triggered(bool) {
+    QTreeWidgetItem *target = KVGui.tvKavetta->currentItem();
+    if (!target) return;
+    QTreeWidgetItem *source = KVTree::TreeViewNodeSearchByID(*this, CopySourceNode);
+    if (!source) return message(*this, 2964);
+    if (CutInProgress) return moveItem(*this, source, target);
+    const int type = itemType(source);
+    if (type == Entry::Contact) return message(*this, 2967);
+    if (type == Entry::TimeItem) return message(*this, 3119);
+    const int copy = CopyObject(*this, target, itemId(source), source->text(0), type);
+    KVGui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(*this, copy));
+}

@@ -1,0 +1,147 @@
+// Brings a folder of the disk into the database: each folder as one of the tree, each file as an object of its kind
+#include <QApplication>
+#include <QDirIterator>
+#include <QElapsedTimer>
+#include <QFileDialog>
+#include <QScopeGuard>
+
+#include "core/ids.h"
+#include "core/kinds.h"
+#include "lang/texts.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "tree/tree.h"
+
+namespace {
+
+struct Folder {
+    QString path;
+    int parent;  // its place in the list; -1 for the first
+    QStringList files;
+};
+
+// Each folder stands before those in it, all in the order of the disk. Links to folders are not followed, and what is
+// no ordinary file, such as a pipe, would never end when read.
+void addFolders(const QString &path, int parent, QVector<Folder> &folders) {
+    const QFileInfo folder(path);
+    if (!folder.isReadable() || !folder.isExecutable()) return;
+    const int place = folders.size();
+    folders << Folder{path, parent, {}};
+    QStringList below;
+    for (QDirIterator it(path, QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot); it.hasNext();) {
+        it.next();
+        const QFileInfo entry = it.fileInfo();
+        if (entry.isFile())
+            folders[place].files << entry.fileName();
+        else if (entry.isDir() && !entry.isSymLink())
+            below << entry.filePath();
+    }
+    for (const QString &next : below) addFolders(next, place, folders);
+}
+
+// What the page of the import settings shows, saved or not
+struct Filter {
+    explicit Filter(const Ui_Kavetta &gui)
+        : needsExtension(gui.chkImportsNotWithoutFileExtension->isChecked()),
+          largest(qMin(qint64(gui.spbxImportsMaxSize->value()) * 1024 * 1024, qint64(980123456))) {
+        for (int i = 0; i < gui.cbxImportsExclusionList->count(); ++i)
+            if (const QString word = gui.cbxImportsExclusionList->itemText(i); !word.isEmpty()) excluded << word;
+    }
+    bool passes(const QFileInfo &file) const {
+        const QString name = file.fileName();
+        if ((needsExtension && !name.contains('.')) || file.size() > largest) return false;
+        for (const QString &word : excluded)
+            if (name.contains(word, Qt::CaseInsensitive)) return false;
+        return true;
+    }
+
+    const bool needsExtension;
+    const qint64 largest;
+    QStringList excluded;
+};
+
+// Other programs report and the window redraws, but nobody clicks into a tree that is half built.
+void keepAlive() { QApplication::processEvents(QEventLoop::ExcludeUserInputEvents); }
+
+struct Result {
+    int objects = 0;
+    int failed = 0;
+};
+
+// Tree items are looked up anew each time: mails that arrive meanwhile rebuild the tree.
+Result importFolders(KavettaM &w, const QVector<Folder> &folders, int target) {
+    const Filter filter(w.KVGui);
+    QTreeWidget &tree = *w.KVGui.tvKavetta;
+    Result result;
+    QVector<int> ids;
+    for (const Folder &folder : folders) {
+        const int parent = folder.parent < 0 ? target : ids[folder.parent];
+        const int DBID = int(SetIDToUse(w.DBName));
+        ids << DBID;
+        QTreeWidgetItem *item = AddItemToTree(w, KVTree::TreeViewNodeSearchByID(w, parent), DBID,
+                                              '/' + QFileInfo(folder.path).fileName(), Entry::Document);
+        item->setIcon(0, KVTree::icon("_folder.png"));
+        item->setData(0, SourceFolderRole, folder.path);
+        ++result.objects;
+        for (const QString &name : folder.files) {
+            const QString file = QDir(folder.path).filePath(name);
+            if (!filter.passes(QFileInfo(file))) continue;
+            tree.setCurrentItem(KVTree::TreeViewNodeSearchByID(w, DBID));
+            try {
+                w.ImportFiles({file}, false, false);
+                ++result.objects;
+            } catch (const Failure &) {
+                ++result.failed;
+            }
+        }
+        w.KVGui.pbarKavetta->setValue(result.objects);
+        keepAlive();
+    }
+    return result;
+}
+
+}  // namespace
+
+void KavettaM::on_actionImportDirectoryStructure_triggered(bool) {
+    if (flgImportDirIsRunning || !databaseIsOpen(*this)) return;
+    const QString source = QFileDialog::getExistingDirectory(
+        this, GetMsgText(3107), LastUsedImportDir, QFileDialog::ShowDirsOnly | QFileDialog::DontUseNativeDialog);
+    if (source.isEmpty() || !ask(*this, 2951)) return;
+
+    QElapsedTimer time;
+    time.start();
+    QVector<Folder> folders;
+    addFolders(source, -1, folders);
+    int all = 0;
+    for (const Folder &folder : folders) all += 1 + folder.files.size();
+
+    Result result;
+    {
+        const QTreeWidgetItem *current = KVGui.tvKavetta->currentItem();
+        const int target = current ? itemId(current) : int(Root::New);
+        const PausedTimers paused(*this);
+        if (PreviewMode) TogglePreviewMode();
+        KVTree::SaveTreeWidget(*this);
+        const auto restore = qScopeGuard([this] {
+            flgImportDirIsRunning = false;
+            KVGui.pbarKavetta->hide();
+            KVGui.tvKavetta->setUpdatesEnabled(true);
+            on_xbtnViewAll_clicked();
+        });
+        flgImportDirIsRunning = true;
+        KVGui.pbarKavetta->setRange(0, all);
+        KVGui.pbarKavetta->show();
+        KVGui.tvKavetta->setUpdatesEnabled(false);
+        on_xbtnView6_clicked();
+        keepAlive();
+        result = importFolders(*this, folders, target);
+        KVTree::SaveTreeWidget(*this);
+    }
+    QString seconds = QString::number(time.elapsed() / 1000.0, 'g', 12);
+    if (!seconds.contains('.')) seconds += ".0";
+    QString summary = "Imported: " + QString::number(result.objects) + " objects in " + seconds +
+                      " seconds, successfully into your Kavetta DB.";
+    if (result.failed)
+        summary += "<br><br>" + QString::number(result.failed) + " files could not be read and were left out.";
+    messageHtml(*this, summary);
+}
