@@ -8,6 +8,7 @@
 
 #include "lang/texts.h"
 #include "lang/widget_texts.h"
+#include "mainwindow/format_commands.h"
 #include "mainwindow/icons.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -227,6 +228,7 @@ KavettaM::KavettaM() {
     connectDrops(*this);
     connectContextMenus(*this);
     connectTimers(*this);
+    connectFormatTools(*this);
     new QShortcut(QKeySequence("Ctrl+Alt+F"), this, SLOT(ToggleFullScreen()));
     new QShortcut(QKeySequence("Ctrl+Alt+S"), this, SLOT(CopyImageFromSelection()));
     setMouseTracking(true);

@@ -29,7 +29,6 @@ void KavettaM::on_btnNewEmail_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewInvoice_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewMailAccount_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewMovie_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnCreateNewStyle_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnNewTIM_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewTIM_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewOnlineRadioStream_clicked(bool) { notYet(*this); }
@@ -99,33 +98,9 @@ void KavettaM::on_btnImageResizeToPaper_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnImageResizeApply_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnImageRotate_clicked(bool) { notYet(*this); }
 
-// Character and alignment commands
-void KavettaM::on_btnAlignLeft_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnAlignRight_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnAlignCenter_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnBold_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnItalic_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnUnderline_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnBold_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnItalic_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnUnderline_clicked(bool) { notYet(*this); }
-
 // Font and colour commands
-void KavettaM::on_actionChangePageBackgroundColor_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionChangeTextColor_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionChangeTextBackgroundColor_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEnforceSelectedFontSettings_triggered(bool) { notYet(*this); }
-void KavettaM::on_btnADFS_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnADMF_clicked(bool) { notYet(*this); }
-
 // Insert commands
-void KavettaM::on_actionInsertAsLink_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertDateTimeStamp_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertHorizontalLine_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionInsertImage_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertPageBreak_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertSignature_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertURL_triggered(bool) { notYet(*this); }
 
 // Clipboard commands
 void KavettaM::on_actionCopySourceToClipboard_triggered(bool) { notYet(*this); }
@@ -150,18 +125,6 @@ void KavettaM::on_actionEditFindNext_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionEditReplace_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionSpellCheckGetLanguage_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionSpellCheckSwitch_triggered(bool) { notYet(*this); }
-
-// Table commands
-void KavettaM::on_actionAppendTableColumns_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionAppendTableRows_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertTableColumns_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertTableRows_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionMergeTableCells_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRemoveTableColumns_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRemoveTableRows_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionSplitTableCell_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionTableBordersHide_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionTableBordersShow_triggered(bool) { notYet(*this); }
 
 // Spelling dictionaries
 void KavettaM::SpellCheckSetLanguage(int) {}
@@ -190,33 +153,9 @@ void KavettaM::SpellCheckInsertAltWord6() {}
 // Edit context menu
 void KavettaM::popEditMenu() {}
 
-// Character formatting commands
-void KavettaM::on_btnForeColor_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnBackColor_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnSubScript_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnSuperScript_clicked(bool) { notYet(*this); }
-void KavettaM::on_cbxFontSelect_activated(int) {}
-void KavettaM::on_cbxFontSizeSelect_activated(int) {}
-void KavettaM::on_txtDocEditor_currentCharFormatChanged() {}
-void KavettaM::on_txtEmailEditor_currentCharFormatChanged() {}
-void KavettaM::on_txtTIMEditor_currentCharFormatChanged() {}
-void KavettaM::on_txtTrackNotes_currentCharFormatChanged() {}
-
 // Font defaults and replacement settings
-void KavettaM::on_btnFontsAddReplacement_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnFontsDelReplacement_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnFontsSave_clicked(bool) { notYet(*this); }
-
 // Paragraph, list, table and insert commands
-void KavettaM::on_xbtnInsertURL_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnInsertAsLink_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnEditPasteImage_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnIndentLess_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnIndentMore_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnNewTable_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnListOrded_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnListUnorded_clicked(bool) { notYet(*this); }
-QString KavettaM::RemoveEmptyLinesFromDoc(QTextDocument *) { return {}; }
 
 // Find and replace
 void KavettaM::on_btnReplace_clicked(bool) { notYet(*this); }
@@ -225,14 +164,6 @@ void KavettaM::on_btnReplaceAll_clicked(bool) { notYet(*this); }
 void KavettaM::FindIn() {}
 void KavettaM::FindNextIn() {}
 void KavettaM::FindPreviousIn() {}
-
-// Style and tag manager page commands
-void KavettaM::on_btnSaveStyleMngr_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnStyleMngrDelete_clicked(bool) { notYet(*this); }
-void KavettaM::on_cbxStyleMngrName_activated(int) {}
-void KavettaM::on_cbxStyleSelect_activated(int) {}
-void KavettaM::on_chkStyleMngrUpperCase_stateChanged() {}
-void KavettaM::on_chkStyleMngrLowerCase_stateChanged() {}
 
 // Address helpers
 QString KavettaM::GetCcToList(const QString &) { return {}; }

@@ -45,7 +45,8 @@ static void readFonts(KavettaM &w, Database &db) {
         gui.cbxFontsPropFSize->setCurrentText(row[1].toString());
         gui.cbxFontsNonPropFName->setCurrentText(row[2].toString());
         gui.cbxFontsNonPropFSize->setCurrentText(row[3].toString());
-        if (row[4] == "Y") gui.chkFontsReplaceMailFonts->setChecked(true);
+        gui.chkFontsReplaceMailFonts->setChecked(row[4] == "Y");
+        gui.cbxFontsReplacementList->clear();
         w.FontReplacements = row[5].toString().split(',');
         for (const QString &replacement : w.FontReplacements)
             if (!replacement.trimmed().isEmpty()) gui.cbxFontsReplacementList->addItem(replacement.trimmed());

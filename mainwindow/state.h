@@ -78,7 +78,6 @@ struct MainState {
     QStringList WordList;
     QPointer<QCompleter> mcCompleter;  // the contacts, for fields that take an address
     int idxInboxFound = 0, idxOutboxFound = 0;
-    int idxStyleMngr = 0;
     bool ImageIsRotated = false;
     bool flgSkipImageSliderUpdate = true;
     bool flgRubberBand = false;
