@@ -58,8 +58,6 @@ void KavettaM::on_xbtnExport_clicked(bool) { notYet(*this); }
 
 // Import settings and import commands
 void KavettaM::on_actionImportContacts_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImportFiles_triggered(bool) { notYet(*this); }
-void KavettaM::on_btnImportDropped_clicked(bool) { notYet(*this); }
 
 // PDF output commands
 void KavettaM::on_actionPDFA1_triggered(bool) { notYet(*this); }
@@ -407,12 +405,6 @@ void KavettaM::SlideShow() {}
 
 // Watched import folder
 void KavettaM::CheckWatchDir() {}
-
-// File import
-void KavettaM::on_btnTest_clicked(bool) { notYet(*this); }
-void KavettaM::on_txtImportsExclude_returnPressed() {}
-void KavettaM::ImportFiles(const QStringList &, bool, bool) {}
-void KavettaM::ImportFilesDialog() {}
 
 // Opening objects in outside programs
 std::pair<QString, QString> KavettaM::DetectAppToStart(const QString &, const QString &, const QString &) { return {}; }
