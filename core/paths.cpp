@@ -5,6 +5,7 @@
 #include <QTemporaryFile>
 #include <filesystem>
 #ifdef Q_OS_UNIX
+#include <sys/stat.h>
 #include <unistd.h>
 #endif
 
@@ -81,4 +82,18 @@ void makeFile(const QString &target, const std::function<void(const QString &tem
         QFile whole(name);
         if (!whole.rename(target)) fail(whole.errorString());
     }
+}
+
+void writeFile(const QString &target, const QByteArray &contents, Existing existing) {
+    const auto write = [&](const QString &temporary) {
+        QFile file(temporary);
+        if (!file.open(QFile::WriteOnly) || file.write(contents) != contents.size() || !file.flush())
+            throw Failure(QString("%1 could not be written: %2.").arg(temporary, file.errorString()));
+#ifdef Q_OS_UNIX
+        const mode_t closed = umask(0);
+        umask(closed);
+        fchmod(file.handle(), 0666 & ~closed);
+#endif
+    };
+    makeFile(target, write, existing);
 }

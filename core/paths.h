@@ -19,3 +19,6 @@ QString CreateTempFile(const QString &FilePrefix, const QString &FileExt);  // a
 enum class Existing { Refuse, Replace };
 void makeFile(const QString &target, const std::function<void(const QString &temporary)> &make,
               Existing existing = Existing::Refuse);
+
+// A file of the user's, open to others as far as the system's settings let new files be.
+void writeFile(const QString &target, const QByteArray &contents, Existing existing = Existing::Refuse);
