@@ -84,15 +84,21 @@ void makeFile(const QString &target, const std::function<void(const QString &tem
     }
 }
 
+void fillFile(const QString &name, const QByteArray &contents) {
+    QFile file(name);
+    const qint64 written = file.open(QFile::WriteOnly) ? file.write(contents) : -1;
+    if (written == contents.size() && file.flush()) return;
+    const QString reason = written < 0 || written == contents.size() ? file.errorString() : "the disk is full";
+    throw Failure(QString("%1 could not be written: %2.").arg(name, reason));
+}
+
 void writeFile(const QString &target, const QByteArray &contents, Existing existing) {
     const auto write = [&](const QString &temporary) {
-        QFile file(temporary);
-        if (!file.open(QFile::WriteOnly) || file.write(contents) != contents.size() || !file.flush())
-            throw Failure(QString("%1 could not be written: %2.").arg(temporary, file.errorString()));
+        fillFile(temporary, contents);
 #ifdef Q_OS_UNIX
         const mode_t closed = umask(0);
         umask(closed);
-        fchmod(file.handle(), 0666 & ~closed);
+        chmod(QFile::encodeName(temporary), 0666 & ~closed);
 #endif
     };
     makeFile(target, write, existing);

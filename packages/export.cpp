@@ -22,14 +22,15 @@
 namespace {
 
 QString askFolder(KavettaM &w, const QString &caption) {  // with its closing separator; empty when cancelled
-    const QString folder = QFileDialog::getExistingDirectory(&w, caption, w.LastUsedSaveAsDir);
+    const QString start = w.LastUsedSaveAsDir.isEmpty() ? QDir::homePath() : w.LastUsedSaveAsDir;
+    const QString folder = QFileDialog::getExistingDirectory(&w, caption, start);
     return folder.isEmpty() || folder.endsWith('/') ? folder : folder + '/';
 }
 
 // What the user entered, which may lead to another folder; empty when cancelled
-QString askFile(KavettaM &w, const QString &folder, const QString &proposal) {
+QString askFile(KavettaM &w, const QString &proposal) {
     const QString name = prompt(w, GetMsgText(3103), proposal, {600, 100}).value_or(QString());
-    return QFileInfo(name).fileName().isEmpty() ? QString() : QDir(folder).filePath(name);
+    return QFileInfo(name).fileName().isEmpty() ? QString() : name;
 }
 
 bool isTaken(KavettaM &w, const QString &file) {
@@ -96,9 +97,9 @@ void SaveAs(KavettaM &w, const QTextDocument &pDocument, const QString &pDocTitl
     const QString folder = askFolder(w, GetMsgText(3038));
     if (folder.isEmpty()) return;
     const QString title = shortFileName(FileSanatize(pDocTitle)) + '_' + QString::number(DBID);
-    QString target = askFile(w, folder, QDir::toNativeSeparators(folder + title));
-    if (target.isEmpty()) return;
-    target += pFormat == "HTML" ? ".html" : ".odt";
+    const QString name = askFile(w, QDir::toNativeSeparators(folder + title));
+    if (name.isEmpty()) return;
+    const QString target = QDir(folder).filePath(name) + (pFormat == "HTML" ? ".html" : ".odt");
     if (isTaken(w, target)) return;
     if (pFormat == "HTML") {
         writeOwnedFiles(w, DBID, folder);
@@ -163,7 +164,7 @@ void SaveBinDataAs(KavettaM &w, const QString &DirName, int DBID, int tvType, co
     }
     const QString folder = askFolder(w, GetMsgText(3038));
     if (folder.isEmpty()) return;
-    QString entered = askFile(w, "", name);
+    QString entered = askFile(w, name);
     if (entered.isEmpty()) return;
     const QString target = QDir(folder).filePath(entered.replace(' ', '_'));
     if (isTaken(w, target)) return;

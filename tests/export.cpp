@@ -155,8 +155,8 @@ void Export::documentsAsFiles() {
     QCOMPARE(w().LastUsedSaveAsDir, folder.path() + '/');
 
     QProcess unzip;
-    unzip.start("cmake", {"-E", "tar", "xf", folder.filePath("Sea_ 1_2_5000.odt")});
     unzip.setWorkingDirectory(folder.path());
+    unzip.start("cmake", {"-E", "tar", "xf", "Sea_ 1_2_5000.odt"});
     QVERIFY(unzip.waitForFinished());
     QVERIFY(QString(contents("content.xml")).contains("\u4f60 Sand"));
     QVERIFY(!QDir(folder.filePath("Pictures")).isEmpty());
@@ -230,7 +230,7 @@ void Export::aFullDiskLeavesNoHalfFile() {
     setrlimit(RLIMIT_FSIZE, &full);
     gui().btnSaveDocEditorAsHTML->click();
     setrlimit(RLIMIT_FSIZE, &before);
-    QVERIFY2(answers.said.last().contains("could not be written"), qPrintable(answers.said.last()));
+    QVERIFY2(answers.said.last().contains("the disk is full"), qPrintable(answers.said.last()));
     QCOMPARE(files(), QStringList());
     QCOMPARE(w().LastUsedSaveAsDir, "");
 }
