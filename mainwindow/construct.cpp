@@ -233,3 +233,9 @@ KavettaM::KavettaM() {
     new QShortcut(QKeySequence("Ctrl+Alt+S"), this, SLOT(CopyImageFromSelection()));
     setMouseTracking(true);
 }
+
+// The widgets go one by one and tell of it, when nobody is there any more who could show the format at the caret.
+KavettaM::~KavettaM() {
+    qApp->disconnect(this);
+    for (QObject *object : findChildren<QObject *>()) object->disconnect(this);
+}

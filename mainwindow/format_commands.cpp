@@ -153,8 +153,10 @@ void KavettaM::on_btnADMF_clicked(bool) {
     editor->mergeCurrentCharFormat(monospace);
 }
 
-void KavettaM::on_btnADFS_clicked(bool) { Edit::EnforceFontSettings(*this); }
-void KavettaM::on_actionEnforceSelectedFontSettings_triggered(bool) { Edit::EnforceFontSettings(*this); }
+void KavettaM::on_btnADFS_clicked(bool) { Edit::EnforceFontSettings(*this, Edit::editorAbove(*this)); }
+void KavettaM::on_actionEnforceSelectedFontSettings_triggered(bool) {
+    Edit::EnforceFontSettings(*this, Edit::editorAbove(*this));
+}
 
 // Colors
 void KavettaM::on_btnForeColor_clicked(bool) {

@@ -20,6 +20,7 @@ class KavettaM : public QMainWindow, public MainState {
 
 public:
     KavettaM();
+    ~KavettaM() override;
 
     Ui_Kavetta KVGui;                       // every widget, by its name
     QMainWindow winPreview;                 // shows images under the mouse

@@ -68,6 +68,7 @@ void KavettaM::on_btnImageResizeApply_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnImageRotate_clicked(bool) { notYet(*this); }
 
 // Font and colour commands
+// Find, search and web navigation commands
 // Insert commands
 void KavettaM::on_actionInsertImage_triggered(bool) { notYet(*this); }
 
@@ -123,6 +124,7 @@ void KavettaM::SpellCheckInsertAltWord6() {}
 void KavettaM::popEditMenu() {}
 
 // Font defaults and replacement settings
+// Tree context menu
 // Paragraph, list, table and insert commands
 void KavettaM::on_xbtnEditPasteImage_clicked(bool) { notYet(*this); }
 

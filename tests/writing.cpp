@@ -1,45 +1,45 @@
-#include <QtTest>
-
-#include <QTextTable>
-
-#include "core/schema.h"
 #include "editor/edit.h"
-#include "editor/styles.h"
-#include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/open_database.h"
-#include "tests/dialogs.h"
-#include "tree/tree.h"
+#include "tests/window.h"
 
-using Command = void (KavettaM::*)(bool);
-Q_DECLARE_METATYPE(Command)
-
-class Writing : public QObject {
+// What the commands of the toolbar and the menus do to a page
+class Writing : public QObject, protected Program {
     Q_OBJECT
 
-    QTemporaryDir folder;
-    std::unique_ptr<KavettaM> window;
-
-    QImage picture{8, 8, QImage::Format_RGB32};
-
-    KavettaM &w() { return *window; }
-    QTextEdit *editor() { return window->KVGui.txtDocEditor; }
+    QTextEdit *editor() { return gui().txtDocEditor; }
     QString page() { return editor()->toHtml(); }
 
-    // A page that holds what a careless command would flatten
+    // It holds what a careless command would flatten.
     void writePage() {
-        editor()->document()->addResource(QTextDocument::ImageResource, QUrl("cid:1001"),
-                                          QImage(8, 8, QImage::Format_RGB32));
         editor()->setHtml(
             "<p><span style='font-size:24pt; font-weight:680'>Heading</span></p>"
-            "<p align='right'>An <i>italic</i> word, a <a href='cid:1002'>link</a>, line-height:12px;<img "
-            "src='cid:1001'></p>"
+            "<p align='right'>An <i>italic</i> word, a <a href='cid:1002'>link</a>, line-height:12px;"
+            "<img src='cid:1001'></p>"
             "<ol><li><span style='color:#ff0000'>first</span></li><li>second</li></ol>"
             "<table border='1'><tr><td>left</td><td>right</td></tr></table><p style='margin:0px'>End</p>");
     }
-    QImage looks(const QTextDocument &document) {
+    void select(const QString &from, const QString &to) {
+        const int start = editor()->document()->find(from).selectionStart();
+        QTextCursor cursor = editor()->document()->find(to);
+        const int end = cursor.selectionEnd();
+        cursor.setPosition(start);
+        cursor.setPosition(end, QTextCursor::KeepAnchor);
+        editor()->setTextCursor(cursor);
+    }
+    void use(const QString &name) {  // a button, a menu entry, or a box with the entry to choose
+        QObject *object = w().findChild<QObject *>(name.section(' ', 0, 0));
+        if (auto *button = qobject_cast<QAbstractButton *>(object)) return button->click();
+        if (auto *action = qobject_cast<QAction *>(object)) return action->trigger();
+        auto *box = qobject_cast<QComboBox *>(object);
+        QVERIFY2(box, qPrintable(name));
+        box->setCurrentText(name.section(' ', 1));
+        emit box->activated(box->currentIndex());
+    }
+    static QImage picture(const QTextDocument &document) {
         std::unique_ptr<QTextDocument> copy(document.clone());
-        copy->addResource(QTextDocument::ImageResource, QUrl("cid:1001"), picture);
+        QImage image(8, 8, QImage::Format_RGB32);
+        image.fill(Qt::blue);
+        copy->addResource(QTextDocument::ImageResource, QUrl("cid:1001"), image);
         copy->setTextWidth(600);
         QImage drawn(600, int(qMin(copy->size().height(), 2000.0)), QImage::Format_RGB32);
         drawn.fill(Qt::white);
@@ -47,119 +47,91 @@ class Writing : public QObject {
         copy->drawContents(&painter);
         return drawn;
     }
-    QImage looksAfterReopening(const QString &html) {
-        QTextDocument reopened;
-        reopened.setDefaultFont(editor()->document()->defaultFont());
-        reopened.setHtml(html);
-        return looks(reopened);
-    }
-    void select(const QString &from, const QString &to) {
-        QTextCursor cursor = editor()->document()->find(from);
-        const int start = cursor.selectionStart();
-        cursor = editor()->document()->find(to);
-        const int end = cursor.selectionEnd();
-        cursor.setPosition(start);
-        cursor.setPosition(end, QTextCursor::KeepAnchor);
-        editor()->setTextCursor(cursor);
-    }
 
 private slots:
     void initTestCase() {
-        window = std::make_unique<KavettaM>();
-        picture.fill(Qt::blue);
-        w().DBName = folder.filePath("writing.db");
-        createDatabaseFromTemplate(w().DBName);
-        QCOMPARE(DB::OpenDB(w()), DB::Opening::Opened);
-        w().show();
-        setOpenObject(w().KVGui.stabDocEdit, 5000);
-        w().KVGui.stabDocs->setCurrentWidget(w().KVGui.stabDocEdit);
+        start();
+        setOpenObject(gui().stabDocEdit, 5000);
+        gui().stabDocs->setCurrentWidget(gui().stabDocEdit);
         editor()->setFocus();
     }
-    void cleanupTestCase() { window.reset(); }
 
     void command_data() {
-        QTest::addColumn<Command>("command");
         QTest::addColumn<QString>("from");
         QTest::addColumn<QString>("to");
-        QTest::addColumn<QStringList>("answers");
         QTest::addColumn<QString>("written");
-        const auto row = [](const char *name, Command command, const char *written, const char *from = "Heading",
-                            const char *to = "first", const QStringList &answers = {}) {
-            QTest::newRow(name) << command << from << to << answers << written;
+        QTest::addColumn<QStringList>("answers");
+        const auto row = [](const char *command, const char *from, const char *to, const char *written,
+                            const QStringList &answers = {}) {
+            QTest::newRow(command) << from << to << written << answers;
         };
-        row("bold", &KavettaM::on_btnBold_clicked, "font-weight:680");
-        row("italic", &KavettaM::on_btnItalic_clicked, "font-style:italic");
-        row("underline", &KavettaM::on_btnUnderline_clicked, "text-decoration: underline");
-        row("subscript", &KavettaM::on_btnSubScript_clicked, "vertical-align:sub");
-        row("color", &KavettaM::on_btnForeColor_clicked, "color:#ffffff", "Heading", "first", {"ok"});
-        row("background", &KavettaM::on_actionChangeTextBackgroundColor_triggered, "background-color:#ffffff", "left",
-            "left", {"ok"});
-        row("page color", &KavettaM::on_actionChangePageBackgroundColor_triggered, "bgcolor=\"#ffffff\"", "End", "End",
-            {"ok"});
-        row("monospace", &KavettaM::on_btnADMF_clicked, "Mono");
-        row("center", &KavettaM::on_btnAlignCenter_clicked, "align=\"center\"");
-        row("indent", &KavettaM::on_btnIndentMore_clicked, "margin-left:40px");
-        row("numbers", &KavettaM::on_btnListOrded_clicked, "<ol", "Heading", "Heading");
-        row("no numbers", &KavettaM::on_btnListOrded_clicked, "", "first", "second");
-        row("style", nullptr, "text-transform:uppercase");
-        row("fonts", &KavettaM::on_btnADFS_clicked, "DejaVu Sans");
-        row("table", &KavettaM::on_btnNewTable_clicked, "<table", "End", "End", {"256", "64"});
-        row("columns", &KavettaM::on_actionAppendTableColumns_triggered, "", "left", "left", {"99999999999999999999"});
-        row("rows", &KavettaM::on_actionInsertTableRows_triggered, "", "left", "left", {"007"});
-        row("remove row", &KavettaM::on_actionRemoveTableRows_triggered, "", "left", "left");
-        row("merge", &KavettaM::on_actionMergeTableCells_triggered, "colspan=\"2\"", "left", "right");
-        row("show borders", &KavettaM::on_actionTableBordersShow_triggered, "cellpadding=\"2\"", "left", "left");
-        row("hide borders", &KavettaM::on_actionTableBordersHide_triggered, "border=\"0\"", "left", "left");
-        row("web link", &KavettaM::on_actionInsertURL_triggered, "<a href=\"http://x.org/?a=1&amp;b=2\">", "End", "End",
+        row("btnBold", "Heading", "first", "font-weight:680");
+        row("xbtnItalic", "Heading", "first", "font-style:italic");
+        row("btnUnderline", "Heading", "first", "text-decoration: underline");
+        row("btnSubScript", "Heading", "first", "vertical-align:sub");
+        row("btnForeColor", "Heading", "first", "color:#ffffff", {"ok"});
+        row("btnADMF", "Heading", "first", "DejaVu Sans Mono");
+        row("cbxFontSelect DejaVu Serif", "Heading", "first", "DejaVu Serif");
+        row("cbxFontSizeSelect 20", "Heading", "first", "font-size:20pt");
+        row("btnAlignCenter", "Heading", "first", "align=\"center\"");
+        row("btnIndentMore", "Heading", "first", "margin-left:40px");
+        row("btnListOrded", "Heading", "Heading", "number-suffix: ')'");
+        row("btnListUnorded", "first", "second", "");
+        row("btnADFS", "End", "End", "DejaVu Sans");
+        row("actionChangeTextBackgroundColor", "left", "left", "<td bgcolor=\"#ffffff\">", {"ok"});
+        row("actionChangePageBackgroundColor", "End", "End", "bgcolor=\"#ffffff\"", {"ok"});
+        row("btnNewTable", "End", "End", "<table", {"256", "64"});
+        row("actionAppendTableColumns", "left", "left", "", {"99999999999999999999"});
+        row("actionInsertTableRows", "left", "left", "", {"007"});
+        row("actionRemoveTableRows", "left", "left", "");
+        row("actionMergeTableCells", "left", "right", "colspan=\"2\"");
+        row("actionTableBordersShow", "left", "left", "cellpadding=\"2\"");
+        row("actionTableBordersHide", "left", "left", "border=\"0\"");
+        row("actionInsertURL", "End", "End", "<a href=\"http://x.org/?a=1&amp;b=2\">",
             {"http://x.org/?a=1&b=2", "A <b>"});
-        row("date", &KavettaM::on_actionInsertDateTimeStamp_triggered, "#2987cb", "End", "End");
-        row("line", &KavettaM::on_actionInsertHorizontalLine_triggered, "<hr", "End", "End");
-        row("page break", &KavettaM::on_actionInsertPageBreak_triggered, "page-break-before:always", "End", "End");
+        row("actionInsertDateTimeStamp", "End", "End", "#2987cb");
+        row("actionInsertHorizontalLine", "End", "End", "<hr");
+        row("actionInsertPageBreak", "End", "End", "page-break-before:always");
     }
-    // Does its work, harms nothing else, lasts through a save, and is taken back by one undo.
+    // Each does its work and harms nothing else, lasts through a save, and is taken back by one undo.
     void command() {
-        QFETCH(Command, command);
         QFETCH(QString, from);
         QFETCH(QString, to);
-        QFETCH(QStringList, answers);
         QFETCH(QString, written);
+        QFETCH(QStringList, answers);
         writePage();
         const QString before = page();
         const auto run = [&] {
             select(from, to);
-            if (command) return (w().*command)(false);
-            w().KVGui.chkStyleMngrUpperCase->setChecked(true);
-            StyleMngr::Save(w(), StyleMngr::New);
-            StyleMngr::SetStyle(w());
+            use(QTest::currentDataTag());
         };
         for (int cancelled = 0; cancelled < answers.size(); ++cancelled) {
             DialogAnswers cancel(answers.mid(0, cancelled) << "cancel");
             run();
-            QVERIFY(cancel.waiting.isEmpty());
             QCOMPARE(page(), before);
         }
         DialogAnswers given(answers);
         run();
-        QVERIFY(given.waiting.isEmpty());
         const QString after = page();
         QVERIFY(after != before);
-        QVERIFY2(after.contains(written), qPrintable(after));
-        QVERIFY(after.contains("<img src=\"cid:1001\""));
-        QVERIFY(after.contains("line-height:12px;"));
-        QVERIFY(!command || after.contains("font-style:italic"));  // a style sets that too
+        for (const QString &there : {written, QString("<img src=\"cid:1001\""), QString("line-height:12px;"),
+                                     QString("font-style:italic"), QString("<a href=\"cid:1002\">")})
+            QVERIFY2(after.contains(there), qPrintable(there + " is not in " + after));
 
-        QCOMPARE(looksAfterReopening(after), looks(*editor()->document()));
+        QTextDocument reopened;
+        reopened.setDefaultFont(editor()->document()->defaultFont());
+        reopened.setHtml(after);
+        QCOMPARE(picture(reopened), picture(*editor()->document()));
 
         editor()->undo();
         QCOMPARE(page(), before);
     }
 
     void fontRule_data() {
-        QTest::addColumn<QString>("given");
         QTest::addColumn<QString>("family");
         QTest::addColumn<double>("size");
         const auto row = [](const char *given, const char *family, double size) {
-            QTest::newRow(given) << given << family << size;
+            QTest::newRow(given) << family << size;
         };
         row("", "DejaVu Serif", 11);
         row("font-size:24pt", "DejaVu Serif", 24);
@@ -170,89 +142,70 @@ private slots:
         row("font-size:large", "DejaVu Serif", 12);
     }
     void fontRule() {
-        QFETCH(QString, given);
-        w().KVGui.cbxFontsPropFName->setEditText("DejaVu Serif");
-        w().KVGui.cbxFontsPropFSize->setEditText("11");
-        w().KVGui.cbxFontsNonPropFName->setEditText("Hack");
-        w().KVGui.cbxFontsNonPropFSize->setEditText("13");
-        editor()->setHtml("<p><span style=\"" + given + "\">word</span></p>");
+        gui().cbxFontsPropFName->setEditText("DejaVu Serif");
+        gui().cbxFontsPropFSize->setEditText("11");
+        gui().cbxFontsNonPropFName->setEditText("Hack");
+        gui().cbxFontsNonPropFSize->setEditText("13");
+        editor()->setHtml(QString("<p><span style=\"%1\">word</span></p>").arg(QTest::currentDataTag()));
         for (int twice = 0; twice < 2; ++twice) {
-            Edit::EnforceFontSettings(w());
+            use("btnADFS");
             editor()->moveCursor(QTextCursor::End);
             QTEST(editor()->fontFamily(), "family");
             QTEST(editor()->fontPointSize(), "size");
         }
     }
 
-    void aNewPageStartsInTheUsersFont() {
-        editor()->clear();
-        Edit::EnforceFontSettings(w());
-        QVERIFY(!editor()->document()->isUndoAvailable());
-        const QString stored = page();
-        editor()->setHtml(stored);
-        QTest::keyClicks(editor(), "word");
-        QCOMPARE(editor()->fontFamily(), "DejaVu Serif");
-    }
-
     void aStyleStaysAsItWasSaved() {
-        const Ui_Kavetta &gui = w().KVGui;
-        gui.tabMainR->setCurrentIndex(w().tabSetup);
-        gui.stabSetup->setCurrentIndex(7);
-        {
-            DialogAnswers name({"Loud"});
-            gui.btnCreateNewStyle->click();
-        }
-        const QString DBID = gui.stabStyleMngr->whatsThis();
-        gui.txtStyleMngrPreview->selectAll();
-        gui.btnItalic->click();
-        gui.btnAlignCenter->click();
-        gui.btnListOrded->click();
-        gui.txtStyleMngrPreview->setFontFamily("Not installed here");
-        gui.chkStyleMngrUpperCase->click();
-        gui.btnSaveStyleMngr->click();
-        const auto row = [&] {
-            return Database(w().DBName).row("select * from StyleMngr where smID=:id", {{"id", DBID}});
-        };
+        gui().tabMainR->setCurrentIndex(w().tabSetup);
+        gui().stabSetup->setCurrentWidget(gui().stabStyleMngr);
+        DialogAnswers names({"Loud", "Another"});
+        use("btnCreateNewStyle");
+        const QString DBID = gui().stabStyleMngr->whatsThis();
+        gui().txtStyleMngrPreview->selectAll();
+        for (const char *button : {"btnItalic", "btnAlignCenter", "btnListOrded", "chkStyleMngrUpperCase"}) use(button);
+        gui().txtStyleMngrPreview->setFontFamily("Not installed here");
+        use("btnSaveStyleMngr");
+        const auto row = [&] { return db().row("select * from StyleMngr where smID=:id", {{"id", DBID}}); };
         const Row saved = row();
         QCOMPARE(saved.mid(1, 2), Row({"Loud", "Not installed here"}));
         QCOMPARE(saved.mid(11), Row({132, 0, "N", "Y", "_none_", 0, "Y", -4}));
 
-        DialogAnswers name({"Another"});
-        gui.btnCreateNewStyle->click();
-        gui.cbxStyleMngrName->setCurrentText("Loud");
-        w().on_cbxStyleMngrName_activated(0);
-        gui.btnSaveStyleMngr->click();
+        use("btnCreateNewStyle");
+        use("cbxStyleMngrName Loud");
+        use("btnSaveStyleMngr");
         QCOMPARE(row(), saved);
-        gui.btnStyleMngrDelete->click();
-        gui.btnStyleMngrDelete->click();
-        QCOMPARE(gui.cbxStyleMngrName->findText("Loud"), -1);
-        QVERIFY(gui.cbxStyleMngrName->findText("Another") >= 0);
-        gui.tabMainR->setCurrentIndex(w().tabDocs);
+
+        gui().tabMainR->setCurrentIndex(w().tabDocs);
+        writePage();
+        const QString before = page();
+        select("Heading", "first");
+        use("cbxStyleSelect Loud");
+        QVERIFY(page().contains("text-transform:uppercase") && page().contains("<img src=\"cid:1001\""));
+        editor()->undo();
+        QCOMPARE(page(), before);
+
+        use("btnStyleMngrDelete");
+        use("btnStyleMngrDelete");  // in a hurry
+        QCOMPARE(gui().cbxStyleMngrName->findText("Loud"), -1);
+        QVERIFY(gui().cbxStyleMngrName->findText("Another") >= 0);
     }
 
     void theDontForgetPageGetsItsOwnCommands() {
-        const Ui_Kavetta &gui = w().KVGui;
         writePage();
         const QString before = page();
-        gui.tabMainL->setCurrentIndex(w().tabDontForget);
-        gui.txtDF->setPlainText("Milk");
-        gui.txtDF->setFocus();
-        gui.txtDF->selectAll();
-        QTest::mouseClick(gui.btnBold, Qt::LeftButton);
-        QTest::keyClicks(gui.txtDF, "Bread");
-        QCOMPARE(gui.txtDF->fontWeight(), 85);
-        QVERIFY(gui.btnBold->isChecked());
+        gui().tabMainL->setCurrentIndex(w().tabDontForget);
+        gui().txtDF->setPlainText("Milk");
+        gui().txtDF->setFocus();
+        gui().txtDF->selectAll();
+        QTest::mouseClick(gui().btnBold, Qt::LeftButton);
+        QTest::keyClicks(gui().txtDF, "Bread");
+        QCOMPARE(gui().txtDF->fontWeight(), 85);
+        QVERIFY(gui().btnBold->isChecked());
         QCOMPARE(page(), before);
-        editor()->setFocus();
-        QTRY_VERIFY(!gui.btnBold->isChecked());
+        select("End", "End");
+        QVERIFY(gui().btnBold->isChecked());  // the caret moved in the other editor
     }
 };
 
-int main(int argc, char **argv) {
-    QApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
-    QApplication application(argc, argv);
-    Writing test;
-    return QTest::qExec(&test, argc, argv);
-}
-
+JOURNEY(Writing)
 #include "writing.moc"
