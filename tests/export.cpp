@@ -52,7 +52,6 @@ private slots:
         QDir().mkpath(folder.path());
     }
     void tenPagesOfText();
-    void papers_data();
     void papers();
     void documentsAsFiles();
     void storedFiles();
@@ -83,48 +82,47 @@ void Export::tenPagesOfText() {
     QCOMPARE(textOf(newPDF()).trimmed(), "Line 620 of it");
 }
 
-void Export::papers_data() {
-    QTest::addColumn<QString>("title");
-    QTest::addColumn<QSize>("size");
-    const auto mm = [](double width, double height) {
-        return QSize(qRound(width / 25.4 * 72), qRound(height / 25.4 * 72));
-    };
-    QTest::newRow("A1") << "T" << mm(594, 841);
-    QTest::newRow("A2") << "T" << mm(420, 594);
-    QTest::newRow("A3") << "T" << mm(297, 420);
-    QTest::newRow("A3Extra") << "T" << mm(322, 445);
-    QTest::newRow("A4") << "T_A2" << mm(210, 297);
-    QTest::newRow("A4Plus") << "T" << mm(210, 330);
-    QTest::newRow("A4Extra") << "T" << mm(235.5, 322.3);
-    QTest::newRow("B1") << "T" << mm(707, 1000);
-    QTest::newRow("B2") << "T" << mm(500, 707);
-    QTest::newRow("B3") << "T" << mm(353, 500);
-    QTest::newRow("B4") << "T" << mm(250, 353);
-    QTest::newRow("Folio") << "T" << mm(210, 330);
-    QTest::newRow("Ledger") << "T" << QSize(1224, 792);
-    QTest::newRow("Legal") << "T" << QSize(612, 1008);
-    QTest::newRow("LegalExtra") << "T" << QSize(684, 1080);
-    QTest::newRow("USLetter") << "T" << QSize(612, 792);
-    QTest::newRow("USLetterPlus") << "T" << QSize(612, 914);
-    QTest::newRow("USLetterExtra") << "T" << QSize(684, 864);
-    QTest::newRow("Tabloid") << "T" << QSize(792, 1224);
-    QTest::newRow("TabloidExtra") << "T" << QSize(864, 1296);
-    // By the button, which goes by the title
-    QTest::newRow("") << "Plan [A3]_A2" << mm(420, 594);
-    QTest::newRow(" ") << "Plan [A3]" << mm(297, 420);
-    QTest::newRow("  ") << "Plan A3" << mm(210, 297);
-}
 void Export::papers() {
-    QFETCH(QString, title);
-    QFETCH(QSize, size);
-    edit(5000, title, "Text");
-    const QString paper = QString(QTest::currentDataTag()).trimmed();
-    paper.isEmpty() ? gui().btnPDFGenerate->click() : w().findChild<QAction *>("actionPDF" + paper)->trigger();
-    const QByteArray pdf = newPDF();
-    const auto box = QRegularExpression("/MediaBox \\[0 0 ([0-9.]+) ([0-9.]+)\\]")
-                         .match(QString::fromLatin1(pdf.constData(), pdf.size()));
-    QVERIFY(qAbs(box.captured(1).toDouble() - size.width()) <= 1.5);
-    QVERIFY(qAbs(box.captured(2).toDouble() - size.height()) <= 1.5);
+    const auto mm = [](double width, double height) { return QSizeF(width, height) / 25.4 * 72; };
+    struct Case {
+        QString action, title;
+        QSizeF size;
+    };
+    edit(5000, "Text", "Text");
+    for (const Case &c : std::initializer_list<Case>{{"A1", "Text", mm(594, 841)},
+                                                     {"A2", "Text", mm(420, 594)},
+                                                     {"A3", "Text", mm(297, 420)},
+                                                     {"A3Extra", "Text", mm(322, 445)},
+                                                     {"A4", "Text_A2", mm(210, 297)},
+                                                     {"A4Plus", "Text", mm(210, 330)},
+                                                     {"A4Extra", "Text", mm(235.5, 322.3)},
+                                                     {"B1", "Text", mm(707, 1000)},
+                                                     {"B2", "Text", mm(500, 707)},
+                                                     {"B3", "Text", mm(353, 500)},
+                                                     {"B4", "Text", mm(250, 353)},
+                                                     {"Folio", "Text", mm(210, 330)},
+                                                     {"Ledger", "Text", {1224, 792}},
+                                                     {"Legal", "Text", {612, 1008}},
+                                                     {"LegalExtra", "Text", {684, 1080}},
+                                                     {"USLetter", "Text", {612, 792}},
+                                                     {"USLetterPlus", "Text", {612, 914}},
+                                                     {"USLetterExtra", "Text", {684, 864}},
+                                                     {"Tabloid", "Text", {792, 1224}},
+                                                     {"TabloidExtra", "Text", {864, 1296}},
+                                                     // The button goes by the title.
+                                                     {"", "Plan [A3]_A2", mm(420, 594)},
+                                                     {"", "Plan [A3]", mm(297, 420)},
+                                                     {"", "Plan A3", mm(210, 297)}}) {
+        gui().tvKavetta->find(5000)->setText(0, c.title);
+        c.action.isEmpty() ? gui().btnPDFGenerate->click()
+                           : w().findChild<QAction *>("actionPDF" + c.action)->trigger();
+        const QByteArray pdf = newPDF();
+        const auto box = QRegularExpression("/MediaBox \\[0 0 ([0-9.]+) ([0-9.]+)\\]")
+                             .match(QString::fromLatin1(pdf.constData(), pdf.size()));
+        const QSizeF size(box.captured(1).toDouble(), box.captured(2).toDouble());
+        QVERIFY2(qAbs(size.width() - c.size.width()) < 1.5 && qAbs(size.height() - c.size.height()) < 1.5,
+                 qPrintable(c.action + c.title));
+    }
 }
 
 void Export::documentsAsFiles() {
