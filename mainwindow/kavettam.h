@@ -291,6 +291,7 @@ public slots:
     // Clipboard commands
     void on_actionCopySourceToClipboard_triggered(bool = false);
     void on_actionEditCopy_triggered(bool = false);
+    void on_actionEditCut_triggered(bool = false);
     void on_actionEditPasteImage_triggered(bool = false);
     void on_actionEditPasteText_triggered(bool = false);
 

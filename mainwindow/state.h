@@ -6,6 +6,7 @@
 #include <QTimer>
 #include <memory>
 
+#include "core/spelling.h"
 #include "media/player.h"
 
 // An item hung into the tree, as the journal and the queue of a mail run keep it
@@ -71,11 +72,11 @@ struct MainState {
 
     // Editing and search
     bool flgSpellCheck = false;
+    std::unique_ptr<SpellDictionary> Dict;  // the one loaded last
     bool flgCreateNewFolder = false;
     bool rc = true;
     int FindDirection = 0;
     QString EditFindStr, CurrentSearchFor;
-    QStringList WordList;
     QPointer<QCompleter> mcCompleter;  // the contacts, for fields that take an address
     int idxInboxFound = 0, idxOutboxFound = 0;
     bool ImageIsRotated = false;
