@@ -37,12 +37,8 @@ void KavettaM::on_btnCreateNewPlaylist_clicked(bool) { notYet(*this); }
 // Save commands
 void KavettaM::on_btnSendAndSaveTIM_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveContact_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnSaveDocEditorAsODF_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnSaveDocEditorAsHTML_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveEmail_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveMailAccount_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnSaveEmailEditorAsHTML_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnSaveEmailEditorAsODF_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveMovie_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveInvoice_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveInvoiceDefaults_clicked(bool) { notYet(*this); }
@@ -52,37 +48,10 @@ void KavettaM::on_btnSaveTrack_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveTIM_clicked(bool) { notYet(*this); }
 
 // Tree item commands
-void KavettaM::on_actionExport_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionShow_triggered(bool) { notYet(*this); }
-void KavettaM::on_xbtnExport_clicked(bool) { notYet(*this); }
 
 // Import settings and import commands
 void KavettaM::on_actionImportContacts_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImportFiles_triggered(bool) { notYet(*this); }
-void KavettaM::on_btnImportDropped_clicked(bool) { notYet(*this); }
-
-// PDF output commands
-void KavettaM::on_actionPDFA1_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFA2_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFA3_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFA3Extra_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFA4_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFA4Plus_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFA4Extra_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFB1_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFB2_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFB3_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFB4_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFFolio_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFLegal_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFLegalExtra_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFUSLetter_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFUSLetterPlus_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFUSLetterExtra_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFLedger_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFTabloid_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFTabloidExtra_triggered(bool) { notYet(*this); }
-void KavettaM::on_btnPDFGenerate_clicked(bool) { notYet(*this); }
 
 // Packager commands
 void KavettaM::on_actionPackagerDeleteTreeItem_triggered(bool) { notYet(*this); }
@@ -325,7 +294,6 @@ void KavettaM::WebDownload(QWebEngineDownloadItem *) {}
 void KavettaM::on_actionImageResizeToFitOnPaper_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionImageToggleHideShowTools_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionImageEncrypt_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionSaveImageAs_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionImageCopy_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionImageOpenWithExtApp_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionImageResize_triggered(bool) { notYet(*this); }
@@ -352,12 +320,6 @@ void KavettaM::SlideShow() {}
 
 // Watched import folder
 void KavettaM::CheckWatchDir() {}
-
-// File import
-void KavettaM::on_btnTest_clicked(bool) { notYet(*this); }
-void KavettaM::on_txtImportsExclude_returnPressed() {}
-void KavettaM::ImportFiles(const QStringList &, bool, bool) {}
-void KavettaM::ImportFilesDialog() {}
 
 // Opening objects in outside programs
 std::pair<QString, QString> KavettaM::DetectAppToStart(const QString &, const QString &, const QString &) { return {}; }
