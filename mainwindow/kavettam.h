@@ -25,6 +25,7 @@ public:
     QMainWindow winPreview;                 // shows images under the mouse
     QLabel *qtLabel = nullptr;              // inside winPreview
     QRubberBand *rubberband = nullptr;      // screen selection
+    QPoint origin;                          // where it was begun
 
 public slots:
     // Tree preview
@@ -665,7 +666,8 @@ public slots:
     // File import
     void on_btnTest_clicked(bool = false);
     void on_txtImportsExclude_returnPressed();
-    void ImportFiles(const QStringList &vFileList, bool FromDroppedFiles, bool ShowProgressBar);
+    // Below the current item of the tree. Gives the new objects; throws in the end when some files were left out.
+    QVector<int> ImportFiles(const QStringList &vFileList, bool FromDroppedFiles, bool ShowProgressBar);
     void ImportFilesDialog();
 
     // Opening objects in outside programs

@@ -59,8 +59,6 @@ void KavettaM::on_xbtnExport_clicked(bool) { notYet(*this); }
 
 // Import settings and import commands
 void KavettaM::on_actionImportContacts_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImportFiles_triggered(bool) { notYet(*this); }
-void KavettaM::on_btnImportDropped_clicked(bool) { notYet(*this); }
 
 // PDF output commands
 void KavettaM::on_actionPDFA1_triggered(bool) { notYet(*this); }
@@ -91,14 +89,6 @@ void KavettaM::on_btnPackagerCancel_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnPackagerSave_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnPackagerMerge_clicked(bool) { notYet(*this); }
 
-// Image page commands
-void KavettaM::on_xbtnMakeScreenshotFromSelection_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnImageDelete_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnImageResizePreview_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnImageResizeToPaper_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnImageResizeApply_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnImageRotate_clicked(bool) { notYet(*this); }
-
 // Character and alignment commands
 void KavettaM::on_btnAlignLeft_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnAlignRight_clicked(bool) { notYet(*this); }
@@ -122,7 +112,6 @@ void KavettaM::on_btnADMF_clicked(bool) { notYet(*this); }
 void KavettaM::on_actionInsertAsLink_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionInsertDateTimeStamp_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionInsertHorizontalLine_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertImage_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionInsertPageBreak_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionInsertSignature_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionInsertURL_triggered(bool) { notYet(*this); }
@@ -130,7 +119,6 @@ void KavettaM::on_actionInsertURL_triggered(bool) { notYet(*this); }
 // Clipboard commands
 void KavettaM::on_actionCopySourceToClipboard_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionEditCopy_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEditPasteImage_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionEditPasteText_triggered(bool) { notYet(*this); }
 
 // Scratch-pad commands
@@ -210,7 +198,6 @@ void KavettaM::on_btnFontsSave_clicked(bool) { notYet(*this); }
 // Paragraph, list, table and insert commands
 void KavettaM::on_xbtnInsertURL_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnInsertAsLink_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnEditPasteImage_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnIndentLess_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnIndentMore_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnNewTable_clicked(bool) { notYet(*this); }
@@ -446,62 +433,4 @@ void KavettaM::WebDownloadSC(QWebEngineDownloadItem *) {}
 void KavettaM::WebDownload(QWebEngineDownloadItem *) {}
 
 // Image page commands
-void KavettaM::on_actionImageResizeToFitOnPaper_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageToggleHideShowTools_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageEncrypt_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionSaveImageAs_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageCopy_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageOpenWithExtApp_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageResize_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageRotate_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageZoomIn_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageZoomOut_triggered(bool) { notYet(*this); }
-void KavettaM::on_ImageResizeSlider_valueChanged() {}
-
-// Screen selection and screenshots
-void KavettaM::on_actionImageFromSelection_triggered(bool) { notYet(*this); }
-void KavettaM::CopyImageFromSelection() {}
-void KavettaM::mousePressEvent(QMouseEvent *) {}
-void KavettaM::mouseMoveEvent(QMouseEvent *) {}
-void KavettaM::mouseReleaseEvent(QMouseEvent *) {}
-void KavettaM::on_actionMakeScreenshotFromPage_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionMakeScreenshotFromSelection_triggered(bool) { notYet(*this); }
-void KavettaM::on_xbtnMakeScreenshotFromPage_clicked(bool) { notYet(*this); }
-
-// Slide show
-void KavettaM::on_actionStopSlideShow_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageStopSlideShow_triggered(bool) { notYet(*this); }
-void KavettaM::LoadSlideShow() {}
-void KavettaM::SlideShow() {}
-
-// Watched import folder
-void KavettaM::CheckWatchDir() {}
-
-// File import
-void KavettaM::on_btnTest_clicked(bool) { notYet(*this); }
-void KavettaM::on_txtImportsExclude_returnPressed() {}
-void KavettaM::ImportFiles(const QStringList &, bool, bool) {}
-void KavettaM::ImportFilesDialog() {}
-
-// Opening objects in outside programs
-std::pair<QString, QString> KavettaM::DetectAppToStart(const QString &, const QString &, const QString &) { return {}; }
-void KavettaM::StartExtApp(const QString &, const QString &, int) {}
-void KavettaM::StartExtLink(const QString &) {}
-void KavettaM::ShowOrPlayData(int, int) {}
-
-// Drops on the main window
-void KavettaM::lstDroppedFiles_dragEnterEvent(QDragEnterEvent *) {}
-void KavettaM::lstDroppedFiles_dragMoveEvent(QDragMoveEvent *) {}
-void KavettaM::lstDroppedFiles_dropEvent(QDropEvent *) {}
-void KavettaM::txtSearchFor_dragEnterEvent(QDragEnterEvent *) {}
-void KavettaM::txtSearchFor_dragMoveEvent(QDragMoveEvent *) {}
-void KavettaM::txtSearchFor_dropEvent(QDropEvent *) {}
-void KavettaM::txtEmailEditor_dragEnterEvent(QDragEnterEvent *) {}
-void KavettaM::txtEmailEditor_dragMoveEvent(QDragMoveEvent *) {}
-void KavettaM::txtEmailEditor_dropEvent(QDropEvent *) {}
-void KavettaM::txtDocEditor_dragEnterEvent(QDragEnterEvent *) {}
-void KavettaM::txtDocEditor_dragMoveEvent(QDragMoveEvent *) {}
-void KavettaM::txtDocEditor_dropEvent(QDropEvent *) {}
-void KavettaM::txtTIMEditor_dragEnterEvent(QDragEnterEvent *) {}
-void KavettaM::txtTIMEditor_dragMoveEvent(QDragMoveEvent *) {}
-void KavettaM::txtTIMEditor_dropEvent(QDropEvent *) {}

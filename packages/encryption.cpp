@@ -53,18 +53,19 @@ QByteArray mailPage(Database &db, int DBID, const QByteArray &html) {
 void encryptRow(Database &db, const Kind &kind, int DBID, const QString &password) {
     const QString from = QString(" from %1 where %2=:DBID limit 1").arg(kind.table, kind.key);
     const Row row = db.row("select " + kind.encrypted.join(", ") + from, {{"DBID", DBID}});
-    QVector<std::pair<QString, QString>> values;
+    QVector<std::pair<QString, QByteArray>> values;
     for (int i = 0; i < row.size(); ++i) {
         QByteArray plain = row[i].toByteArray();
         if (Encrypt::isEncrypted(plain)) continue;
         const bool isMail = kind.table == "MailObj";
         if (isMail) plain = mailPage(db, DBID, plain);
-        values.append({kind.encrypted[i], QString::fromLatin1(encrypted(plain, password))});
+        values.append({kind.encrypted[i], encrypted(plain, password)});
         if (isMail) values.append({"moTextBody", values.last().second});
     }
+    if (values.isEmpty()) return;
     db.transaction([&] {
         for (const auto &[column, value] : values)
-            db.run(QString("update %1 set %2=:value where %3=:DBID").arg(kind.table, column, kind.key),
+            db.run(QString("update %1 set %2=cast(:value as text) where %3=:DBID").arg(kind.table, column, kind.key),
                    {{"value", value}, {"DBID", DBID}});
     });
 }

@@ -33,7 +33,7 @@ QString program() {
 // Without the settings, keys and background program that GnuPG keeps in a home folder: they matter to none of this,
 // and it must work where there is no such folder.
 const QStringList alone = {"--no-options",          "--no-keyring", "--no-autostart",
-                           "--no-random-seed-file", "--s2k-count",  "65011712"};
+                           "--no-random-seed-file", "--s2k-count",  "16777216"};
 
 std::optional<QByteArray> run(const QStringList &command, const QByteArray &input, const Passing &source,
                               const Passing &result, const QString &password) {

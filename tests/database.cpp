@@ -5,6 +5,7 @@
 #include "core/binaries.h"
 #include "core/ids.h"
 #include "core/kinds.h"
+#include "core/maintenance.h"
 #include "core/paths.h"
 #include "core/removal.h"
 #include "core/schema.h"
@@ -144,6 +145,46 @@ private slots:
         saveSettings(db, "ImportSettings", {"Y", 100, "", ""});
         QVERIFY(!failureOf([&] { saveSettings(db, "ImportSettings", {"Y"}); }).isEmpty());
         QCOMPARE(db.value("select MaxSize from ImportSettings").toInt(), 100);
+    }
+
+    void theCopyToPassOnHasNoPasswords() {
+        const QString path = file + "_dist";
+        {
+            Database db(file);
+            db.run("insert into MailAccounts (maID, maNickName) values (1, :secret)", {{"secret", "s3cret"}});
+            saveSettings(db, "KVEncryption", {"s3cret", "s3cret"});
+            addFile(db, Root::Images);
+        }
+        QFile earlier(path);
+        QVERIFY(earlier.open(QFile::WriteOnly) && earlier.write("earlier copy") > 0);
+        earlier.close();
+        QFile::setPermissions(file, QFile::ReadOwner | QFile::WriteOwner | QFile::ReadGroup);
+        QCOMPARE(DB::MakeDBDist(file), path);
+
+        QFile copy(path);
+        QVERIFY(copy.open(QFile::ReadOnly));
+        QVERIFY(!copy.readAll().contains("s3cret"));
+        QCOMPARE(copy.permissions(), QFile::permissions(file));
+        QCOMPARE(Database(path).value("select DBName from Kavetta").toString(), path);
+        QCOMPARE(Database(path).value("select count(*) from binObj").toInt(), 1);
+        QCOMPARE(Database(file).value("select count(*) from MailAccounts").toInt(), 1);
+    }
+
+    void optimizing() {
+        const auto state = [&] {
+            Database db(file);
+            return db.value("pragma page_size").toString() + " " +
+                   db.value("select count(*) from sqlite_master where type = 'index' and sql is not null").toString();
+        };
+        const QString temporary = folder.filePath("it's here");
+        QVERIFY(!failureOf([&] { DB::OptimizeDB(file, temporary); }).isEmpty());
+        QVERIFY(QDir().mkdir(temporary));
+        for (int again = 0; again < 2; ++again) {
+            DB::OptimizeDB(file, temporary);
+            QCOMPARE(state(), "16384 5");
+        }
+        QVERIFY(QDir().rmdir(temporary));  // later work must not depend on it
+        Database(file).run("vacuum");
     }
 
     void temporaryFiles() {

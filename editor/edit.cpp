@@ -1,0 +1,156 @@
+#include "editor/edit.h"
+
+#include <QColorDialog>
+#include <QInputDialog>
+#include <QTextBlock>
+#include <QTextList>
+#include <QTextTable>
+
+#include "lang/texts.h"
+#include "mainwindow/kavettam.h"
+#include "tree/objecttree.h"
+
+// Links and stamps stand out the same way, in the font that surrounds them.
+static void insertMarked(QTextEdit *editor, const QString &text, const QString &address = {}) {
+    const QTextCharFormat typing = editor->currentCharFormat();
+    QTextCharFormat format;
+    format.setFontFamily(typing.font().family());
+    format.setFontPointSize(typing.font().pointSize());
+    format.setFontWeight(85);
+    format.setForeground(QColor("#2987cb"));
+    if (!address.isEmpty()) {
+        format.setAnchor(true);
+        format.setAnchorHref(address);
+        format.setFontUnderline(true);
+    }
+    editor->textCursor().insertText(text, format);
+    editor->setCurrentCharFormat(typing);
+}
+
+Edit::ActiveEditor Edit::GetActiveEditor(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+
+    // The focus within the window, which stays where it is while a dialog is open or has just closed
+    if (w.DBOpenWentFine && gui.tabMainL->currentIndex() == w.tabDontForget && w.focusWidget() == gui.txtDF)
+        return {16, gui.txtDF};
+
+    const auto shownOn = [](const QWidget *page, QTextEdit *editor) -> ActiveEditor {
+        const QString DBID = page->whatsThis();
+        return {DBID.isEmpty() ? -1 : DBID.toInt(), editor};
+    };
+    const int page = gui.tabMainR->currentIndex();
+    if (page == w.tabContacts) return shownOn(gui.tabContacts, gui.txtContactsEditor);
+    if (page == w.tabEmail) {
+        if (gui.stabEmail->currentIndex() == 0) return shownOn(gui.stabEmailSend, gui.txtEmailEditor);
+        if (gui.stabEmail->currentIndex() == 2) return shownOn(gui.stabEmailView, gui.txtEmailViewer);
+    }
+    if (page == w.tabDocs) {
+        if (gui.stabDocs->currentIndex() == 0) return shownOn(gui.stabDocEdit, gui.txtDocEditor);
+        if (gui.stabDocs->currentIndex() == 1) return shownOn(gui.stabDocView, gui.txtDocViewer);
+    }
+    if (page == w.tabTIM) return shownOn(gui.stabTIMCreateEdit, gui.txtTIMEditor);
+    if (page == w.tabMultiMedia) {
+        if (gui.stabMultiMedia->currentIndex() == 0) return shownOn(gui.stabAudioTracks, gui.txtTrackNotes);
+        if (gui.stabMultiMedia->currentIndex() == 1)
+            return shownOn(gui.stabOnlineRadioStreams, gui.txtOnlineRadioNotes);
+        if (gui.stabMultiMedia->currentIndex() == 2) return shownOn(gui.stabMovieStreams, gui.txtMovieNotes);
+    }
+    if (page == w.tabInternet) return {-2, nullptr};
+    if (page == w.tabInvoicer) {
+        QTextEdit *const editors[] = {gui.txtCreateInvoiceIntroText, gui.txtCreateInvoiceDesc_4, gui.txtInvoiceViewer};
+        const int part = gui.stabInvoices->currentIndex();
+        return shownOn(gui.stabInvoices, part >= 0 && part < 3 ? editors[part] : nullptr);
+    }
+    if (page == w.tabSetup) {
+        if (gui.stabSetup->currentIndex() == 0)
+            return shownOn(gui.stabSetupEmailAccounts, gui.txtEmailAccountsSignature);
+        if (gui.stabSetup->currentIndex() == 7) return {99, gui.txtStyleMngrPreview};
+    }
+    return {-1, nullptr};
+}
+
+QTextEdit *Edit::editorAbove(KavettaM &w, int limit) {
+    const ActiveEditor active = GetActiveEditor(w);
+    return active.DBID > limit ? active.txtEditor : nullptr;
+}
+
+QColor Edit::askColor(KavettaM &w, const QString &title) {
+    QColorDialog dialog(&w);
+    dialog.setOption(QColorDialog::DontUseNativeDialog);
+    dialog.setWindowTitle(title);
+    return dialog.exec() == QDialog::Accepted ? dialog.selectedColor() : QColor();
+}
+
+void Edit::ChangeTextColor(KavettaM &w) {
+    QTextEdit *editor = editorAbove(w);
+    if (!editor) return;
+    const QColor color = askColor(w, GetMsgText(3047));
+    if (color.isValid()) editor->setTextColor(color);
+}
+
+void Edit::ChangeTextBackgroundColor(KavettaM &w) {
+    QTextEdit *editor = editorAbove(w);
+    if (!editor) return;
+    const QColor color = askColor(w, GetMsgText(3046));
+    if (!color.isValid()) return;
+    QTextCursor cursor = editor->textCursor();
+    cursor.beginEditBlock();
+    editor->setTextBackgroundColor(color);
+    if (QTextTable *table = cursor.currentTable()) {
+        QTextTableCell cell = table->cellAt(cursor);
+        QTextCharFormat format = cell.format();
+        format.setBackground(color);
+        cell.setFormat(format);
+    }
+    cursor.endEditBlock();
+}
+
+void Edit::ChangePageBackgroundColor(KavettaM &w) {
+    QTextEdit *editor = editorAbove(w);
+    if (!editor) return;
+    const QColor color = askColor(w, GetMsgText(3045));
+    if (!color.isValid()) return;
+    QTextFrame *page = editor->document()->rootFrame();
+    QTextFrameFormat format = page->frameFormat();
+    format.setBackground(color);
+    page->setFrameFormat(format);
+}
+
+QTextListFormat Edit::listFormat(QTextListFormat::Style style) {
+    QTextListFormat format;
+    format.setStyle(style);
+    if (style <= QTextListFormat::ListDecimal) format.setNumberSuffix(")");
+    return format;
+}
+
+void Edit::leaveLists(QTextCursor cursor) {
+    const int end = cursor.selectionEnd();
+    QTextBlock block = cursor.document()->findBlock(cursor.selectionStart());
+    for (; block.isValid() && block.position() <= end; block = block.next())
+        if (QTextList *list = block.textList()) list->remove(block);
+    QTextBlockFormat atMargin;
+    atMargin.setIndent(0);
+    cursor.mergeBlockFormat(atMargin);
+}
+
+void Edit::InsertAsLink(KavettaM &w) {
+    QTextEdit *editor = editorAbove(w);
+    const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
+    if (editor && item) insertMarked(editor, item->text(0).simplified(), "cid:" + item->data(0, IdRole).toString());
+}
+
+void Edit::InsertAsURL(KavettaM &w) {
+    QTextEdit *editor = editorAbove(w);
+    if (!editor) return;
+    const QString title = GetMsgText(3048);
+    bool entered = false;
+    const QString address = QInputDialog::getText(&w, title, GetMsgText(3049), QLineEdit::Normal, "http://", &entered);
+    if (!entered) return;
+    const QString text = QInputDialog::getText(&w, title, GetMsgText(3050), QLineEdit::Normal, address, &entered);
+    if (entered) insertMarked(editor, text, address);
+}
+
+void Edit::InsertDateTimeStamp(KavettaM &w) {
+    const QString stamp = QLocale::c().toString(QDateTime::currentDateTime(), "yyyyMMMdd_HH:mm");
+    if (QTextEdit *editor = editorAbove(w)) insertMarked(editor, QChar(QChar::LineSeparator) + stamp);
+}

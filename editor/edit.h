@@ -1,0 +1,39 @@
+#pragma once
+
+#include <QTextCursor>
+#include <QTextListFormat>
+
+class KavettaM;
+class QTextEdit;
+
+// The rich-text editor in which the user works, and what the commands of the window do to its text. One undo takes
+// back one command, and a command changes no more of the text's format than its name says.
+namespace Edit {
+
+struct ActiveEditor {
+    int DBID;              // the open object; 16 for the don't-forget page, 99 for the preview of styles, -1 for none
+    QTextEdit *txtEditor;  // none on a page without text. The web page is -2: GetActiveWeb gives its view.
+};
+
+ActiveEditor GetActiveEditor(KavettaM &w);
+// The active editor when its identifier lies above the limit, else null: most commands then do nothing. Look it up
+// once, before a dialog opens, and use it after.
+QTextEdit *editorAbove(KavettaM &w, int limit = 15);
+
+// Brings the fonts of the active editor in line with the font settings. Pages of new objects start with it.
+void EnforceFontSettings(KavettaM &w);
+void ApplyFontReplacement(KavettaM &w);  // the user's list of fonts and what replaces them
+
+QColor askColor(KavettaM &w, const QString &title);  // invalid when the dialog was cancelled
+void ChangeTextColor(KavettaM &w);
+void ChangeTextBackgroundColor(KavettaM &w);
+void ChangePageBackgroundColor(KavettaM &w);
+
+QTextListFormat listFormat(QTextListFormat::Style style);
+void leaveLists(QTextCursor cursor);  // the paragraphs that it touches
+
+void InsertAsLink(KavettaM &w);  // to the object selected in the tree
+void InsertAsURL(KavettaM &w);
+void InsertDateTimeStamp(KavettaM &w);
+
+}  // namespace Edit

@@ -1,0 +1,147 @@
+// The one road by which files become objects of the tree
+#include <QDir>
+#include <QFileDialog>
+#include <QFileInfo>
+#include <QScopeGuard>
+
+#include "core/formats.h"
+#include "core/kinds.h"
+#include "core/paths.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "transfer/import_files.h"
+#include "tree/tree.h"
+
+namespace {
+
+// Some programs hand over web-encoded paths, or those of another system. Files that are really called so come first.
+QString existingPath(const QString &path) {
+    if (QFileInfo::exists(path)) return path;
+    QString other = path;
+    other.replace("%20", " ");
+#ifdef Q_OS_WIN
+    other.replace('/', '\\');
+#else
+    other.replace('\\', '/');
+#endif
+    return QFileInfo::exists(other) ? other : path;
+}
+
+bool isOwnTemporary(const QString &name) {
+    for (const char *part :
+         {"_tmpkv_dbdata_", "_tmpkv_languagepack_", "_tmpkv_encrypt_", "_tmpkv_nowplaying_", "_tmpkv_downloading_"})
+        if (name.contains(part, Qt::CaseInsensitive)) return true;
+    return false;
+}
+
+// What a folder's import brings in stays with the roots; all else belongs to the item that it was imported into.
+Imported store(Database &db, const QString &path, std::optional<int> owner) {
+    const QString format = GetFormatType(GetFileExtension(QFileInfo(path).fileName()).remove('.')).FormatData;
+    if (format.contains("video")) return ImportVideoTrack(db, path);
+    const bool isTrack = format.contains("audio") && !format.contains("stream");
+    return isTrack ? ImportAudioTrack(db, path, owner.value_or(Root::Tracks))
+                   : ImportImageFile(db, path, owner.value_or(Root::Images));
+}
+
+QIcon iconFor(const QString &name) {
+    struct Entry {
+        const char *part, *icon;
+    };
+    for (const Entry &entry : std::initializer_list<Entry>{
+             {".aac", "_media-audio.png"},  {".doc", "_msword.png"},      {".flac", "_media-audio.png"},
+             {".gif", "_images.png"},       {".jpg", "_images.png"},      {".mp3", "_media-audio.png"},
+             {".mv4", "_media-video.png"},  {".mva", "_media-video.png"}, {".mp4", "_media-video.png"},
+             {".mov", "_media-video.png"},  {".odt", "_msword.png"},      {".ods", "_msexcel.png"},
+             {".ogg", "_media-audio.png"},  {".pdf", "_pdf.png"},         {".png", "_images.png"},
+             {".ppt", "_mspowerpoint.png"}, {".tif", "_images.png"},      {".vcf", "_contact.png"},
+             {".xls", "_msexcel.png"},      {".zip", "_archive.png"},     {"._kvpackage", "_archive.png"}})
+        if (name.contains(entry.part, Qt::CaseInsensitive)) return KVTree::icon(entry.icon);
+    return {};
+}
+
+QString summary(const QStringList &refused, int files) {
+    const int shown = 12;
+    QString html = files == 1 ? "The file was not imported:" : "These files were not imported:";
+    for (const QString &line : refused.mid(0, shown)) html += "<br><br>" + line;
+    if (refused.size() > shown) html += QString("<br><br>and %1 more.").arg(refused.size() - shown);
+    return html;
+}
+
+}  // namespace
+
+QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppedFiles, bool ShowProgressBar) {
+    const QStringList paths = vFileList;  // may be the list that is emptied in the end
+    const auto mergeOnce = qScopeGuard([this] { MergeDBs = false; });
+    if (paths.isEmpty() || !databaseIsOpen(*this)) return {};
+
+    const QTreeWidgetItem *current = KVGui.tvKavetta->currentItem();
+    const int parent = current ? itemId(current) : int(Root::New);
+    QString lastFolder = QDir::separator();
+    const auto finish = qScopeGuard([&] {
+        if (FromDroppedFiles) DroppedFiles.clear();
+        LastUsedImportDir = lastFolder;
+        if (ShowProgressBar) KVGui.pbarKavetta->hide();
+    });
+    if (ShowProgressBar) {
+        KVGui.pbarKavetta->setRange(0, paths.size());
+        KVGui.pbarKavetta->setValue(0);
+        KVGui.pbarKavetta->show();
+    }
+
+    Database db(DBName);
+    QVector<int> stored;
+    QStringList refused;
+    for (const QString &given : paths) {
+        const QString path = existingPath(given);
+        const QFileInfo file(path);
+        const QString name = file.fileName();
+        if (file.isReadable() && !file.isDir()) lastFolder = file.path() + (file.path().endsWith('/') ? "" : "/");
+        if (isOwnTemporary(name)) continue;
+        try {
+            if (file.isDir())
+                throw Refused("This is a folder. The menu's \"Import folder\" takes it with all that is in it.");
+            const Imported object = store(db, path, flgImportDirIsRunning ? std::nullopt : std::optional(parent));
+            stored << object.DBID;
+            QTreeWidgetItem *item = AddItemToTree(*this, KVGui.tvKavetta->find(parent), object.DBID,
+                                                  QString(name).replace('\n', ' '), object.EntryType);
+            KVGui.tvKavetta->setCurrentItem(item);
+            if (const QIcon icon = iconFor(name); !icon.isNull()) item->setIcon(0, icon);
+        } catch (const Refused &reason) {
+            refused << "<b>" + name.toHtmlEscaped() + "</b><br>" + reason.html;
+            continue;
+        }
+        if (name.contains("_tmpkv_downloaded_", Qt::CaseInsensitive)) QFile::remove(path);
+        if (FromDroppedFiles)
+            for (QListWidgetItem *row :
+                 KVGui.lstDroppedFiles->findItems(given, Qt::MatchExactly | Qt::MatchCaseSensitive))
+                row->setText("IMPORTED: " + name);
+        if (ShowProgressBar) KVGui.pbarKavetta->setValue(stored.size());
+    }
+    if (!refused.isEmpty()) throw Refused(summary(refused, paths.size()), Failure::Html);
+    return stored;
+}
+
+void KavettaM::ImportFilesDialog() {
+    if (!databaseIsOpen(*this)) return;
+    const QString folder = LastUsedImportDir.isEmpty() ? GetKavettaPath() : LastUsedImportDir;
+    ImportFiles(
+        QFileDialog::getOpenFileNames(
+            this, "Import files like .doc, .mp3, .xls, .pdf....., choose the source location of the existing files ",
+            folder, "All file types (*)"),
+        false, true);
+}
+
+void KavettaM::on_actionImportFiles_triggered(bool) {
+    MergeDBs = true;
+    const auto once = qScopeGuard([this] { MergeDBs = false; });  // also without an open database
+    ImportFilesDialog();
+}
+
+void KavettaM::on_btnImportDropped_clicked(bool) {
+    const auto emptied = qScopeGuard([this] { KVGui.lstDroppedFiles->clear(); });
+    ImportFiles(DroppedFiles, true, true);
+}
+
+void KavettaM::on_txtImportsExclude_returnPressed() { on_btnImportsAddExclusion_clicked(); }
+
+void KavettaM::on_btnTest_clicked(bool) { QTextStream(stdout) << "Test....\n"; }
