@@ -54,7 +54,6 @@ void KavettaM::on_btnSaveTIM_clicked(bool) { notYet(*this); }
 
 // Tree item commands
 void KavettaM::on_actionExport_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionShow_triggered(bool) { notYet(*this); }
 void KavettaM::on_xbtnExport_clicked(bool) { notYet(*this); }
 
 // Import settings and import commands

@@ -10,6 +10,7 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "transfer/import_files.h"
 #include "tree/tree.h"
 
 namespace {
@@ -65,7 +66,7 @@ void keepAlive() { QApplication::processEvents(QEventLoop::ExcludeUserInputEvent
 
 struct Result {
     int objects = 0;
-    int failed = 0;
+    QStringList refused;  // files that could not be read
 };
 
 // Tree items are looked up anew each time: mails that arrive meanwhile rebuild the tree.
@@ -90,8 +91,8 @@ Result importFolders(KavettaM &w, const QVector<Folder> &folders, int target) {
             try {
                 w.ImportFiles({file}, false, false);
                 ++result.objects;
-            } catch (const Failure &) {
-                ++result.failed;
+            } catch (const Refused &) {
+                result.refused << file;
             }
         }
         w.KVGui.pbarKavetta->setValue(result.objects);
@@ -141,7 +142,9 @@ void KavettaM::on_actionImportDirectoryStructure_triggered(bool) {
     if (!seconds.contains('.')) seconds += ".0";
     QString summary = "Imported: " + QString::number(result.objects) + " objects in " + seconds +
                       " seconds, successfully into your Kavetta DB.";
-    if (result.failed)
-        summary += "<br><br>" + QString::number(result.failed) + " files could not be read and were left out.";
+    const int shown = 12;
+    if (!result.refused.isEmpty()) summary += "<br><br>Left out, because they could not be read:";
+    for (const QString &file : result.refused.mid(0, shown)) summary += "<br>" + file.toHtmlEscaped();
+    if (result.refused.size() > shown) summary += QString("<br>and %1 more").arg(result.refused.size() - shown);
     messageHtml(*this, summary);
 }
