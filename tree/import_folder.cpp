@@ -61,10 +61,11 @@ struct Filter {
     QStringList excluded;
 };
 
-// Other programs report and the window redraws, but nobody clicks into a tree that is half built.
+// The window redraws and background programs report, but nobody clicks into a tree that is half built.
 void keepAlive() { QApplication::processEvents(QEventLoop::ExcludeUserInputEvents); }
 
 struct Result {
+    int folder = -1;  // the first one
     int objects = 0;
     QStringList refused;  // files that could not be read
 };
@@ -75,10 +76,13 @@ Result importFolders(KavettaM &w, const QVector<Folder> &folders, int target) {
     QTreeWidget &tree = *w.KVGui.tvKavetta;
     Result result;
     QVector<int> ids;
+    QElapsedTimer sinceRedraw;
+    sinceRedraw.start();
     for (const Folder &folder : folders) {
         const int parent = folder.parent < 0 ? target : ids[folder.parent];
         const int DBID = int(SetIDToUse(w.DBName));
         ids << DBID;
+        result.folder = ids.first();
         QTreeWidgetItem *item = AddItemToTree(w, KVTree::TreeViewNodeSearchByID(w, parent), DBID,
                                               '/' + QFileInfo(folder.path).fileName(), Entry::Document);
         item->setIcon(0, KVTree::icon("_folder.png"));
@@ -94,9 +98,11 @@ Result importFolders(KavettaM &w, const QVector<Folder> &folders, int target) {
             } catch (const Refused &) {
                 result.refused << file;
             }
+            if (sinceRedraw.elapsed() < 100) continue;
+            w.KVGui.pbarKavetta->setValue(result.objects);
+            keepAlive();
+            sinceRedraw.start();
         }
-        w.KVGui.pbarKavetta->setValue(result.objects);
-        keepAlive();
     }
     return result;
 }
@@ -132,12 +138,14 @@ void KavettaM::on_actionImportDirectoryStructure_triggered(bool) {
         flgImportDirIsRunning = true;
         KVGui.pbarKavetta->setRange(0, all);
         KVGui.pbarKavetta->show();
-        KVGui.tvKavetta->setUpdatesEnabled(false);
         on_xbtnView6_clicked();
-        keepAlive();
+        keepAlive();  // the tree stands still from here on and has to be drawn in its new size before
+        KVGui.tvKavetta->repaint();
+        KVGui.tvKavetta->setUpdatesEnabled(false);
         result = importFolders(*this, folders, target);
         KVTree::SaveTreeWidget(*this);
     }
+    KVGui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(*this, result.folder));
     QString seconds = QString::number(time.elapsed() / 1000.0, 'g', 12);
     if (!seconds.contains('.')) seconds += ".0";
     QString summary = "Imported: " + QString::number(result.objects) + " objects in " + seconds +
