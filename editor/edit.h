@@ -20,9 +20,10 @@ ActiveEditor GetActiveEditor(KavettaM &w);
 // once, before a dialog opens, and use it after.
 QTextEdit *editorAbove(KavettaM &w, int limit = 15);
 
-// Brings the fonts of the active editor in line with the font settings. Pages of new objects start with it.
-void EnforceFontSettings(KavettaM &w);
-void ApplyFontReplacement(KavettaM &w);  // the user's list of fonts and what replaces them
+// Brings the fonts in line with the font settings; without an editor it does nothing. Commands that make an object call
+// it for the editor that they have filled, as the user may still be typing in another one.
+void EnforceFontSettings(KavettaM &w, QTextEdit *editor);
+void ApplyFontReplacement(KavettaM &w);  // the user's list of fonts and what replaces them, in the active editor
 
 QColor askColor(KavettaM &w, const QString &title);  // invalid when the dialog was cancelled
 void ChangeTextColor(KavettaM &w);

@@ -73,8 +73,7 @@ void tightenParagraphs(QTextDocument *document) {
 
 }  // namespace
 
-void Edit::EnforceFontSettings(KavettaM &w) {
-    QTextEdit *editor = editorAbove(w);
+void Edit::EnforceFontSettings(KavettaM &w, QTextEdit *editor) {
     if (!editor) return;
     const Ui_Kavetta &gui = w.KVGui;
     const QString proportional = gui.cbxFontsPropFName->currentText(),

@@ -191,6 +191,7 @@ void Image::ResizeApply(KavettaM &w) {
 }
 
 void Image::EncryptImage(KavettaM &w, int DBID) {
+    if (DBID <= 0) return;
     Database db(w.DBName);
     const Row row = db.row("select binData from BinObj where binID=:DBID limit 1", {{"DBID", DBID}});
     if (row.isEmpty() || Encrypt::isEncrypted(row[0].toByteArray())) return;
@@ -209,7 +210,9 @@ void Image::CreateFromSelection(KavettaM &w) {
                                                          gui.fraVButtonBar, gui.fraImageTools})
         bar->hide();
     gui.tabMainR->show();
-    gui.lblImageView->setPixmap(window);
+    const QRect page(gui.areaImageView->mapTo(&w, QPoint()), roomForPicture(gui));
+    const double scale = window.devicePixelRatio();
+    gui.lblImageView->setPixmap(window.copy(QRect(page.topLeft() * scale, page.size() * scale)));  // all stays in place
     w.SlideShowTimer.stop();  // the next slide would take its place
     w.flgRubberBand = true;
 }

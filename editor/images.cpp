@@ -25,6 +25,7 @@ void Image::InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocum
 }
 
 QByteArray Image::GetImageDataOnly(KavettaM &w, int DBID) {
+    if (DBID <= 0) return {};
     const Row row = Database(w.DBName).row("select binData from binObj where binID=:DBID limit 1", {{"DBID", DBID}});
     const auto data = Decrypt::DecryptData(w, row.value(0).toByteArray(), Decrypt::OnFailure::Silent);
     return data.value_or(QByteArray());

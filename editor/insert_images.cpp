@@ -21,6 +21,7 @@
 
 static void insertPicture(QTextEdit *editor, const QImage &picture, int DBID) {
     editor->textCursor().insertImage(picture, "cid:" + QString::number(DBID));
+    editor->ensureCursorVisible();
 }
 
 void KVObject::SaveImage(KavettaM &w, int binID, int binBelongsToID, const QString &binDisplayName,
@@ -38,7 +39,8 @@ static void addPicture(KavettaM &w, QTreeWidgetItem *parent, int owner, int DBID
     KVObject::SaveImage(w, DBID, owner, name, picture);
     QTreeWidgetItem *item = AddItemToTree(w, parent, DBID, name, 503);
     item->setIcon(0, KVTree::icon("_image.png"));
-    w.KVGui.tvKavetta->setCurrentItem(item);
+    // Alone, even while Ctrl is held down for the command
+    w.KVGui.tvKavetta->setCurrentItem(item, 0, QItemSelectionModel::ClearAndSelect);
 }
 
 int KVObject::SaveImageFromClipBoard(KavettaM &w, const QString &SuggestedName) {
@@ -92,13 +94,6 @@ static void insertNewPicture(KavettaM &w, const QImage &picture) {
     insertPicture(active.txtEditor, picture, DBID);
 }
 
-static void insertFile(KavettaM &w, const QString &path) {
-    const auto currentItem = [&] { return itemId(w.KVGui.tvKavetta->currentItem()); };
-    const int before = currentItem();
-    w.ImportFiles({path}, false, false);
-    if (currentItem() != before) Edit::InsertAsLink(w);  // else the file was refused
-}
-
 void Edit::PasteImage(KavettaM &w) { PasteImageFromMime(w, QGuiApplication::clipboard()->mimeData()); }
 
 void Edit::PasteImageFromMime(KavettaM &w, const QMimeData *mimeData) {
@@ -118,8 +113,8 @@ void Edit::PasteImageFromMime(KavettaM &w, const QMimeData *mimeData) {
         picture = Image::decode(file.readAll());
         if (picture.isNull()) throw Failure("\"" + path + "\" can't be read as a picture.");
         QGuiApplication::clipboard()->setImage(picture);
-    } else if (!path.isEmpty()) {
-        insertFile(w, path);
+    } else if (!path.isEmpty() && !w.ImportFiles({path}, false, false).isEmpty()) {
+        InsertAsLink(w);
     }
     if (!picture.isNull()) insertNewPicture(w, picture);
 }

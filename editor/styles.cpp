@@ -1,24 +1,198 @@
 #include "editor/styles.h"
 
 #include <QColorDialog>
+#include <QTextBlock>
+#include <QTextList>
 
+#include "core/database.h"
+#include "core/ids.h"
 #include "core/schema.h"
+#include "editor/edit.h"
+#include "lang/texts.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+
+namespace {
+
+const QString none = "_none_";
+
+struct Style {
+    QString smDisplayName;
+    QTextCharFormat characters;
+    QTextBlockFormat paragraph;
+    std::optional<QTextListFormat::Style> list;
+};
+
+QBrush brush(const QVariant &color) { return color == none ? QBrush(Qt::NoBrush) : QBrush(QColor(color.toString())); }
+QString color(const QBrush &brush) { return brush.style() == Qt::NoBrush ? none : brush.color().name(); }
+
+std::optional<Style> readStyle(KavettaM &w, const QVariant &smID) {
+    const Row row =
+        smID.isValid() ? Database(w.DBName).row("select * from StyleMngr where smID=:DBID", {{"DBID", smID}}) : Row();
+    if (row.isEmpty()) return {};
+    const auto yes = [&](int column) { return row[column] == "Y"; };
+    Style style;
+    style.smDisplayName = row[1].toString();
+
+    // All that text can have is set, on or off: the format is merged into whatever the text had before.
+    QTextCharFormat &characters = style.characters;
+    characters.setFontFamily(row[2].toString());
+    if (row[3].toInt() > 0) characters.setFontPointSize(row[3].toInt());
+    characters.setFontWeight(yes(4) ? QFont::Bold : QFont::Normal);
+    characters.setFontItalic(yes(5));
+    characters.setFontUnderline(yes(6));
+    characters.setFontStrikeOut(false);
+    characters.setAnchor(false);
+    characters.setBackground(brush(row[7]));
+    characters.setForeground(brush(row[8]));
+    characters.setVerticalAlignment(QTextCharFormat::VerticalAlignment(qMax(0, row[12].toInt())));
+    characters.setFontCapitalization(yes(13) ? QFont::AllLowercase : yes(14) ? QFont::AllUppercase : QFont::MixedCase);
+
+    const int alignment = row[11].toInt();
+    const bool known = alignment == Qt::AlignRight || alignment == Qt::AlignCenter;
+    style.paragraph.setAlignment(known ? Qt::Alignment(alignment) : Qt::AlignLeft);
+    style.paragraph.setIndent(0);
+    style.paragraph.setLeftMargin(qMax(0, row[16].toInt()));
+    if (yes(17)) style.list = QTextListFormat::Style(row[18].toInt());
+    return style;
+}
+
+void apply(QTextEdit *editor, const Style &style) {
+    QTextCursor cursor = editor->textCursor();
+    cursor.beginEditBlock();
+    editor->mergeCurrentCharFormat(style.characters);
+    Edit::leaveLists(cursor);
+    cursor.mergeBlockFormat(style.paragraph);
+    if (style.list) cursor.createList(Edit::listFormat(*style.list));
+    cursor.endEditBlock();
+}
+
+void fillPreview(KavettaM &w) {
+    QTextEdit *preview = w.KVGui.txtStyleMngrPreview;
+    preview->setHtml("<body><p>This is a preview of the Style settings.</p></body>");
+    preview->selectAll();
+    const Row fonts = Database(w.DBName).row("select PropFName, PropFSize from FontDefaults");
+    if (fonts.isEmpty() || fonts[1].toInt() <= 0) return;
+    preview->setFontFamily(fonts[0].toString());
+    preview->setFontPointSize(fonts[1].toInt());
+}
+
+void tickCase(const Ui_Kavetta &gui, QFont::Capitalization letters) {
+    const QSignalBlocker quiet[] = {QSignalBlocker(gui.chkStyleMngrUpperCase),
+                                    QSignalBlocker(gui.chkStyleMngrLowerCase)};
+    gui.chkStyleMngrUpperCase->setChecked(letters == QFont::AllUppercase);
+    gui.chkStyleMngrLowerCase->setChecked(letters == QFont::AllLowercase);
+}
+
+void showCase(const Ui_Kavetta &gui, QFont::Capitalization letters) {
+    tickCase(gui, letters);
+    QTextCursor all(gui.txtStyleMngrPreview->document());
+    all.select(QTextCursor::Document);
+    QTextCharFormat format;
+    format.setFontCapitalization(letters);
+    all.mergeCharFormat(format);
+}
+
+}  // namespace
+
+void StyleMngr::CreateNewStyle(KavettaM &w) {
+    if (!databaseIsOpen(w)) return;
+    const auto name = prompt(w, GetMsgText(3105));
+    if (!name) return;
+    w.KVGui.txtStyleMngrName->setText(*name);
+    tickCase(w.KVGui, QFont::MixedCase);
+    fillPreview(w);
+    Save(w, New);
+}
+
+void StyleMngr::Save(KavettaM &w, SaveMode mode) {
+    if (!databaseIsOpen(w)) return;
+    const Ui_Kavetta &gui = w.KVGui;
+    QTextCursor first(gui.txtStyleMngrPreview->document()), last = first;
+    last.movePosition(QTextCursor::End);
+    const QTextCharFormat characters = last.charFormat();
+    const QFont font = characters.font();
+    const int margin = int(first.blockFormat().leftMargin());
+    const QTextList *list = first.currentList();
+    const auto flag = [](bool on) { return on ? "Y" : "N"; };
+    const auto flagOrNone = [](bool on) { return on ? "Y" : none; };
+
+    Database db(w.DBName);
+    const qint64 smID = mode == New ? SetIDToUse(db) : gui.stabStyleMngr->whatsThis().toLongLong();
+    db.transaction([&] {
+        createTable(db, "StyleMngr");
+        db.run("delete from StyleMngr where smID=:smID", {{"smID", smID}});
+        db.insert("StyleMngr", {smID, gui.txtStyleMngrName->text(), font.family(), font.pointSize(), flag(font.bold()),
+                                flag(font.italic()), flag(font.underline()), color(characters.background()),
+                                color(characters.foreground()), none, none, int(last.blockFormat().alignment()),
+                                int(characters.verticalAlignment()), flag(gui.chkStyleMngrLowerCase->isChecked()),
+                                flag(gui.chkStyleMngrUpperCase->isChecked()), flagOrNone(margin > 0), margin,
+                                flagOrNone(list), int(list ? list->format().style() : QTextListFormat::ListDisc)});
+    });
+    gui.stabStyleMngr->setWhatsThis(QString::number(smID));
+    ReadInStyles(w);
+}
+
+void StyleMngr::Delete(KavettaM &w) {
+    const int DBID = w.KVGui.stabStyleMngr->whatsThis().toInt();
+    const int entry = w.KVGui.cbxStyleMngrName->findData(DBID);
+    if (entry < 0) return;
+    Database(w.DBName).run("delete from StyleMngr where smID=:DBID", {{"DBID", DBID}});
+    w.KVGui.cbxStyleMngrName->removeItem(entry);
+    w.KVGui.cbxStyleSelect->removeItem(w.KVGui.cbxStyleSelect->findData(DBID));
+}
 
 void StyleMngr::ReadInStyles(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
+    const QVariant inUse = gui.cbxStyleSelect->currentData();
     gui.cbxStyleSelect->clear();
     gui.cbxStyleMngrName->clear();
-    gui.chkStyleMngrUpperCase->setChecked(false);
-    gui.chkStyleMngrLowerCase->setChecked(false);
     Database db(w.DBName);
     createTable(db, "StyleMngr");
     int slot = 0;
-    for (const Row &style : db.rows("select smID, smDisplayName, smFontBColor, smFontFColor from StyleMngr order by smDisplayName")) {
+    for (const Row &style :
+         db.rows("select smID, smDisplayName, smFontBColor, smFontFColor from StyleMngr order by smDisplayName")) {
         for (const QVariant &color : {style[2], style[3]})
             if (!color.toString().isEmpty() && slot < QColorDialog::customCount())
                 QColorDialog::setCustomColor(slot++, QColor(color.toString()));
         gui.cbxStyleSelect->addItem(style[1].toString(), style[0]);
         gui.cbxStyleMngrName->addItem(style[1].toString(), style[0]);
     }
+    const auto select = [](QComboBox *list, const QVariant &DBID) {
+        list->setCurrentIndex(qMax(0, list->findData(DBID)));
+    };
+    select(gui.cbxStyleSelect, inUse);
+    select(gui.cbxStyleMngrName, gui.stabStyleMngr->whatsThis().toInt());
+}
+
+void StyleMngr::GetStyle(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    const QVariant DBID = gui.cbxStyleMngrName->currentData();
+    const auto style = readStyle(w, DBID);
+    if (!style) return;
+    gui.txtStyleMngrName->setText(style->smDisplayName);
+    gui.stabStyleMngr->setWhatsThis(DBID.toString());
+    tickCase(gui, style->characters.fontCapitalization());
+    fillPreview(w);
+    apply(gui.txtStyleMngrPreview, *style);
+}
+
+void StyleMngr::SetStyle(KavettaM &w) {
+    QTextEdit *editor = Edit::editorAbove(w, -1);
+    const auto style = editor ? readStyle(w, w.KVGui.cbxStyleSelect->currentData()) : std::nullopt;
+    if (style) apply(editor, *style);
+}
+
+void KavettaM::on_btnCreateNewStyle_clicked(bool) { StyleMngr::CreateNewStyle(*this); }
+void KavettaM::on_btnSaveStyleMngr_clicked(bool) { StyleMngr::Save(*this, StyleMngr::Update); }
+void KavettaM::on_btnStyleMngrDelete_clicked(bool) { StyleMngr::Delete(*this); }
+void KavettaM::on_cbxStyleMngrName_activated(int) { StyleMngr::GetStyle(*this); }
+void KavettaM::on_cbxStyleSelect_activated(int) { StyleMngr::SetStyle(*this); }
+
+void KavettaM::on_chkStyleMngrUpperCase_stateChanged() {
+    showCase(KVGui, KVGui.chkStyleMngrUpperCase->isChecked() ? QFont::AllUppercase : QFont::MixedCase);
+}
+
+void KavettaM::on_chkStyleMngrLowerCase_stateChanged() {
+    showCase(KVGui, KVGui.chkStyleMngrLowerCase->isChecked() ? QFont::AllLowercase : QFont::MixedCase);
 }

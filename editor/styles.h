@@ -2,9 +2,17 @@
 
 class KavettaM;
 
-// Named text formats, which the user defines by example on the setup page.
+// Named text formats. The user defines one by example: the preview on the setup page is formatted as text of that style
+// shall look.
 namespace StyleMngr {
 
-void ReadInStyles(KavettaM &w);
+enum SaveMode { New, Update };
+
+void CreateNewStyle(KavettaM &w);
+void Save(KavettaM &w, SaveMode mode);  // the style that the page shows
+void Delete(KavettaM &w);
+void ReadInStyles(KavettaM &w);  // fills the lists of styles
+void GetStyle(KavettaM &w);      // shows the chosen style on the page
+void SetStyle(KavettaM &w);      // gives it to the text in the active editor
 
 }  // namespace StyleMngr

@@ -7,6 +7,7 @@
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/references.h"
+#include "editor/edit.h"
 #include "editor/images.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
@@ -114,6 +115,8 @@ void Doc::CreateNewDocument(KavettaM &w) {
     gui.chkDocEditEncrypt->setChecked(false);
     gui.txtDocEditor->clear();
     gui.txtDocEditor->insertHtml(*title);
+    Edit::EnforceFontSettings(w, gui.txtDocEditor);
+    gui.txtDocEditor->document()->clearUndoRedoStacks();  // nothing of the user's to take back
     gui.txtDocEditTitle->setText(*title);
     gui.lblDocEditCrDateData->setText(now);
     gui.lblDocEditModDateData->setText(now);

@@ -29,7 +29,6 @@ void KavettaM::on_btnNewEmail_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewInvoice_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewMailAccount_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewMovie_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnCreateNewStyle_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnNewTIM_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewTIM_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewOnlineRadioStream_clicked(bool) { notYet(*this); }
@@ -88,138 +87,13 @@ void KavettaM::on_btnPackagerCancel_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnPackagerSave_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnPackagerMerge_clicked(bool) { notYet(*this); }
 
-// Character and alignment commands
-void KavettaM::on_btnAlignLeft_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnAlignRight_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnAlignCenter_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnBold_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnItalic_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnUnderline_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnBold_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnItalic_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnUnderline_clicked(bool) { notYet(*this); }
-
 // Font and colour commands
-void KavettaM::on_actionChangePageBackgroundColor_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionChangeTextColor_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionChangeTextBackgroundColor_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEnforceSelectedFontSettings_triggered(bool) { notYet(*this); }
-void KavettaM::on_btnADFS_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnADMF_clicked(bool) { notYet(*this); }
-
+// Find, search and web navigation commands
 // Insert commands
-void KavettaM::on_actionInsertAsLink_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertDateTimeStamp_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertHorizontalLine_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertPageBreak_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertSignature_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertURL_triggered(bool) { notYet(*this); }
-
-// Clipboard commands
-void KavettaM::on_actionCopySourceToClipboard_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEditCopy_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEditPasteText_triggered(bool) { notYet(*this); }
-
-// Scratch-pad commands
-void KavettaM::on_actionStripSpaces_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionStripDots_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionStripDashes_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionStripUnderscores_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionStripDasges_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionConvertToLowerCase_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionConvertToUpperCase_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionSortAZ_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionSortZA_triggered(bool) { notYet(*this); }
-
-// Find, replace and spell-check commands
-void KavettaM::on_actionEditFind_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEditFindNext_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEditReplace_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionSpellCheckGetLanguage_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionSpellCheckSwitch_triggered(bool) { notYet(*this); }
-
-// Table commands
-void KavettaM::on_actionAppendTableColumns_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionAppendTableRows_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertTableColumns_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionInsertTableRows_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionMergeTableCells_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRemoveTableColumns_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionRemoveTableRows_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionSplitTableCell_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionTableBordersHide_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionTableBordersShow_triggered(bool) { notYet(*this); }
-
-// Spelling dictionaries
-void KavettaM::SpellCheckSetLanguage(int) {}
-
-// Spell check while typing
-void KavettaM::on_txtContactsEditor_cursorPositionChanged() {}
-void KavettaM::on_txtCreateInvoiceIntroText_cursorPositionChanged() {}
-void KavettaM::on_txtDocEditor_cursorPositionChanged() {}
-void KavettaM::on_txtEmailEditor_cursorPositionChanged() {}
-void KavettaM::on_txtMovieNotes_cursorPositionChanged() {}
-void KavettaM::on_txtTrackNotes_cursorPositionChanged() {}
-void KavettaM::on_txtOnlineRadioNotes_cursorPositionChanged() {}
-void KavettaM::on_txtTIMEditor_cursorPositionChanged() {}
-void KavettaM::on_txtCreateInvoiceDesc_4_cursorPositionChanged() {}
-void KavettaM::SpellCheck() {}
-
-// Spelling suggestions
-void KavettaM::SpellCheckInsertAltWord(const QString &) {}
-void KavettaM::SpellCheckInsertAltWord1() {}
-void KavettaM::SpellCheckInsertAltWord2() {}
-void KavettaM::SpellCheckInsertAltWord3() {}
-void KavettaM::SpellCheckInsertAltWord4() {}
-void KavettaM::SpellCheckInsertAltWord5() {}
-void KavettaM::SpellCheckInsertAltWord6() {}
-
-// Edit context menu
-void KavettaM::popEditMenu() {}
-
-// Character formatting commands
-void KavettaM::on_btnForeColor_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnBackColor_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnSubScript_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnSuperScript_clicked(bool) { notYet(*this); }
-void KavettaM::on_cbxFontSelect_activated(int) {}
-void KavettaM::on_cbxFontSizeSelect_activated(int) {}
-void KavettaM::on_txtDocEditor_currentCharFormatChanged() {}
-void KavettaM::on_txtEmailEditor_currentCharFormatChanged() {}
-void KavettaM::on_txtTIMEditor_currentCharFormatChanged() {}
-void KavettaM::on_txtTrackNotes_currentCharFormatChanged() {}
-
+// Find, search and web navigation commands
 // Font defaults and replacement settings
-void KavettaM::on_btnFontsAddReplacement_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnFontsDelReplacement_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnFontsSave_clicked(bool) { notYet(*this); }
-
-// Paragraph, list, table and insert commands
-void KavettaM::on_xbtnInsertURL_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnInsertAsLink_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnIndentLess_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnIndentMore_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnNewTable_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnListOrded_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnListUnorded_clicked(bool) { notYet(*this); }
-QString KavettaM::RemoveEmptyLinesFromDoc(QTextDocument *) { return {}; }
-
+// Tree context menu
 // Find and replace
-void KavettaM::on_btnReplace_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnReplaceFindNext_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnReplaceAll_clicked(bool) { notYet(*this); }
-void KavettaM::FindIn() {}
-void KavettaM::FindNextIn() {}
-void KavettaM::FindPreviousIn() {}
-
-// Style and tag manager page commands
-void KavettaM::on_btnSaveStyleMngr_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnStyleMngrDelete_clicked(bool) { notYet(*this); }
-void KavettaM::on_cbxStyleMngrName_activated(int) {}
-void KavettaM::on_cbxStyleSelect_activated(int) {}
-void KavettaM::on_chkStyleMngrUpperCase_stateChanged() {}
-void KavettaM::on_chkStyleMngrLowerCase_stateChanged() {}
-
 // Address helpers
 QString KavettaM::GetCcToList(const QString &) { return {}; }
 QString KavettaM::GetFromMailID(const QString &) { return {}; }
@@ -413,7 +287,6 @@ void KavettaM::on_wkit3_loadFinished(bool) {}
 void KavettaM::on_wkit4_loadFinished(bool) {}
 
 // Web navigation, links and clipboard
-void KavettaM::on_actionWebFindInPage_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionWebOpenLink_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionWebCopyPageURL_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionWebCopyLinkURL_triggered(bool) { notYet(*this); }

@@ -92,7 +92,12 @@ void KavettaM::ShowOrPlayData(int tviType, int DBID) {
             setAside(path);  // saved by another program after Kavetta had ended
         write(path, object.data);
     }
-    if (isDatabase) return start(GetKavettaPath() + "Kavetta", path);
+    if (isDatabase) {
+        messageHtml(*this,
+                    "This opens a copy of the stored database, and what you change in it is not kept. To work with "
+                    "the database, save it as a file first and open that.");
+        return start(GetKavettaPath() + "Kavetta", path);
+    }
     if (encrypted)
         QFile::setPermissions(path, QFile::ReadOwner);  // changes would not come back, so the other program says so
     else

@@ -45,7 +45,8 @@ static void readFonts(KavettaM &w, Database &db) {
         gui.cbxFontsPropFSize->setCurrentText(row[1].toString());
         gui.cbxFontsNonPropFName->setCurrentText(row[2].toString());
         gui.cbxFontsNonPropFSize->setCurrentText(row[3].toString());
-        if (row[4] == "Y") gui.chkFontsReplaceMailFonts->setChecked(true);
+        gui.chkFontsReplaceMailFonts->setChecked(row[4] == "Y");
+        gui.cbxFontsReplacementList->clear();
         w.FontReplacements = row[5].toString().split(',');
         for (const QString &replacement : w.FontReplacements)
             if (!replacement.trimmed().isEmpty()) gui.cbxFontsReplacementList->addItem(replacement.trimmed());
@@ -70,6 +71,8 @@ static void readImports(KavettaM &w, Database &db) {
 
 void readSettings(KavettaM &w, Database &db) {
     readEnvironment(w.KVGui, db);
+    // A new database opens files as the desktop does.
+    if (db.row("select 1 from OSEnv").isEmpty()) w.on_btnOSEnvSetDefaultAppFileExt_clicked();
     readInvoiceDefaults(w.KVGui, db);
     readFonts(w, db);
     readImports(w, db);

@@ -4,6 +4,10 @@
 #include <QDir>
 #include <QThread>
 #include <functional>
+#ifdef Q_OS_LINUX
+#include <fcntl.h>
+#include <signal.h>
+#endif
 
 #include "core/kinds.h"
 #include "core/paths.h"
@@ -15,29 +19,15 @@
 
 namespace {
 
-// Hidden files, those that editors keep beside an open one, and this program's own
+// Parts of the names that editors give to files beside an open one, and of this program's own
+const char *const passedOver =
+    "~ $ .aff .asc .dat .dic lock .lck .swp .tmp .temp # ; , _tmpkv_dbdata_ _tmpkv_languagepack_ _tmpkv_encrypt_ "
+    "_tmpkv_nowplaying_ _tmpkv_downloaded_ _tmpkv_downloading_";
+
 bool isPassedOver(const QString &name) {
     if (name.startsWith('.')) return true;
-    for (const char *part : {"~",
-                             "$",
-                             ".aff",
-                             ".asc",
-                             ".dat",
-                             ".dic",
-                             "lock",
-                             ".lck",
-                             ".swp",
-                             ".tmp",
-                             ".temp",
-                             "#",
-                             ";",
-                             ",",
-                             "_tmpkv_dbdata_",
-                             "_tmpkv_languagepack_",
-                             "_tmpkv_encrypt_",
-                             "_tmpkv_nowplaying_",
-                             "_tmpkv_downloaded_",
-                             "_tmpkv_downloading_"})
+    static const QStringList parts = QString(passedOver).split(' ');
+    for (const QString &part : parts)
         if (name.contains(part, Qt::CaseInsensitive)) return true;
     return false;
 }
@@ -69,6 +59,22 @@ void waitUntilWritten(const QString &path) {
     }
 }
 
+// Whether another program has the file open to write to it. A slow copy may pause longer than from one look to the
+// next.
+bool isBeingWritten(const QString &path) {
+#ifdef Q_OS_LINUX
+    QFile file(path);
+    if (!file.open(QFile::ReadOnly)) return false;
+    // The system grants a lease for reading only while nobody writes. Someone who comes right now costs a signal.
+    fcntl(file.handle(), F_SETSIG, SIGURG);
+    if (fcntl(file.handle(), F_SETLEASE, F_RDLCK) != 0) return errno == EAGAIN;
+    fcntl(file.handle(), F_SETLEASE, F_UNLCK);
+#else
+    Q_UNUSED(path)
+#endif
+    return false;
+}
+
 // An object that was encrypted since it was opened stays encrypted.
 void storeEdit(KavettaM &w, const QString &path, int DBID) {
     const QByteArray bytes = readWholeFile(path);
@@ -94,8 +100,10 @@ void importFile(KavettaM &w, QString path) {
     const int before = current ? itemId(current) : -1;
     if (markedObject(QFileInfo(path).fileName())) path = setAside(path);
     tree.setCurrentItem(tree.find(Root::New));
+    WatchedFile stored;
+    hasChanged(stored, path);
     try {
-        if (!w.ImportFiles({path}, false, true).isEmpty()) QFile::remove(path);
+        if (!w.ImportFiles({path}, false, true).isEmpty() && !hasChanged(stored, path)) QFile::remove(path);
     } catch (...) {
         tree.setCurrentItem(tree.find(before));
         throw;
@@ -142,9 +150,9 @@ QStringList look(KavettaM &w, bool last) {
     if (last && !w.WatchDir.startsWith(tmpDir())) return problems;
     for (const QString &name : QDir(w.WatchDir).entryList(QDir::Files)) {
         const QString path = w.WatchDir + name;
-        if (w.FilesFromWatchDir.value(path).DBID || isPassedOver(name)) continue;
+        if (w.FilesFromWatchDir.value(path).DBID || isPassedOver(name) || !QFileInfo::exists(path)) continue;
         if (name.contains("_tmpKV_") && !isSavedCopy(w, name)) continue;
-        storeWhenReady(path, [&] { importFile(w, path); });
+        if (last || !isBeingWritten(path)) storeWhenReady(path, [&] { importFile(w, path); });
     }
     for (const QString &path : w.FilesFromWatchDir.keys())
         if (!w.FilesFromWatchDir[path].DBID && !QFileInfo::exists(path)) w.FilesFromWatchDir.remove(path);

@@ -53,7 +53,9 @@ private:
             return button ? button->click() : refuse(dialog);
         }
         if (answer != "ok") {
-            if (auto *input = qobject_cast<QInputDialog *>(dialog)) input->setTextValue(answer);
+            if (auto *input = qobject_cast<QInputDialog *>(dialog))
+                input->inputMode() == QInputDialog::IntInput ? input->setIntValue(answer.toInt())
+                                                             : input->setTextValue(answer);
             if (auto *files = qobject_cast<QFileDialog *>(dialog)) files->selectFile(answer);
         }
         dialog->accept();

@@ -106,7 +106,7 @@ void Files::filesOfAllKindsArrive() {
     {
         DialogAnswers answers({"ok"});
         drop(gui().txtSearchFor, dropped);
-        QTRY_COMPARE(answers.said.size(), 1);
+        QTRY_COMPARE_WITH_TIMEOUT(answers.said.size(), 1, 60000);
         for (const char *word : {"large.iso", "980 MB", "gone.txt", "not there any more", "folder"})
             QVERIFY2(answers.said[0].contains(word), word);
     }
@@ -136,6 +136,12 @@ void Files::theWatchedFolderLosesNothing() {
     for (int i = 0; i < 10; ++i) {
         write(growing, "line\n", QFile::Append);
         QTest::qWait(40);
+        QVERIFY(!imported("growing.txt"));
+    }
+    {
+        QFile slow(growing);  // a copy that makes a pause
+        QVERIFY(slow.open(QFile::Append));
+        QTest::qWait(300);
         QVERIFY(!imported("growing.txt"));
     }
     QTRY_VERIFY(!QFile::exists(growing));

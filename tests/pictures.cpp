@@ -17,6 +17,7 @@ private slots:
     void areStoredAsShown_data();
     void areStoredAsShown();
     void areNeverReplacedByNothing();
+    void stayEncrypted();
     void ofTheWindow();
     void oneAfterAnother();
 
@@ -78,12 +79,16 @@ void Pictures::showInTextsForGood() {
         DialogAnswers answers({"ok", "ok", "cancel", "Clip"});
         copyFile(photo);
         gui().actionEditPasteImage->trigger();
-        const int before = count();
-        const QString text = gui().txtDocEditor->toHtml();
         copyFile(broken);
         gui().actionEditPasteImage->trigger();
         QVERIFY(answers.said.last().contains("can't be read"));
+        const QString plan = folder.filePath("plan.txt");
+        QVERIFY(QFile::copy(broken, plan));
+        copyFile(plan);
+        gui().actionEditPasteImage->trigger();
         clipboard.setImage(picture(60, 50));
+        const int before = count();
+        const QString text = gui().txtDocEditor->toHtml();
         gui().actionEditPasteImage->trigger();
         QCOMPARE(count(), before);
         QCOMPARE(gui().txtDocEditor->toHtml(), text);
@@ -110,7 +115,8 @@ void Pictures::showInTextsForGood() {
     QCOMPARE(sizes(gui().txtDF), QVector<QSize>({{60, 50}}));
     gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(album));
     view();
-    QCOMPARE(sizes(gui().txtDocViewer), QVector<QSize>({{20, 10}, {40, 30}, {60, 50}}));
+    const QSize linked(0, 0);  // the file that is no picture
+    QCOMPARE(sizes(gui().txtDocViewer), QVector<QSize>({{20, 10}, {40, 30}, linked, {60, 50}}));
     QCOMPARE(db().value("select count(*) from binObj where binBelongsToID=:id", {{"id", album}}).toInt(), 3);
     QCOMPARE(gui().tvKavetta->find(album)->childCount(), 3);
 }
@@ -221,6 +227,20 @@ void Pictures::areNeverReplacedByNothing() {
     QVERIFY(stored(other).isEmpty());
     QVERIFY(!gui().tvKavetta->find(other));
     QVERIFY(shown().isEmpty());
+}
+
+void Pictures::stayEncrypted() {
+    start();
+    const int DBID = add("Secret.png", encoded(picture(300, 200)));
+    view();
+    w().PasswdPrivate = "own";
+    gui().actionImageEncrypt->trigger();
+    QVERIFY(stored(DBID).startsWith("<encrypted>"));
+    gui().btnImageRotate->click();
+    gui().btnImageResizeApply->click();
+    QVERIFY(stored(DBID).startsWith("<encrypted>"));
+    view();
+    QCOMPARE(shown(), QSize(200, 300));
 }
 
 void Pictures::ofTheWindow() {

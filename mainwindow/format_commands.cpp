@@ -1,0 +1,236 @@
+#include "mainwindow/format_commands.h"
+
+#include <QFontInfo>
+#include <QTextBlock>
+#include <QTextList>
+
+#include "core/database.h"
+#include "core/references.h"
+#include "editor/edit.h"
+#include "editor/images.h"
+#include "mainwindow/kavettam.h"
+
+namespace {
+
+void showFormat(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    const QTextEdit *editor = Edit::editorAbove(w);
+    const QTextCharFormat format = editor ? editor->currentCharFormat() : QTextCharFormat();
+    const Qt::Alignment alignment = editor ? editor->alignment() : Qt::Alignment();
+    const QTextList *list = editor ? editor->textCursor().currentList() : nullptr;
+    const bool numbered = list && list->format().style() <= QTextListFormat::ListDecimal;
+    for (const auto &[button, on] : std::initializer_list<std::pair<QToolButton *, bool>>{
+             {gui.btnBold, format.fontWeight() != QFont::Normal},
+             {gui.btnItalic, format.fontItalic()},
+             {gui.btnUnderline, format.fontUnderline()},
+             {gui.btnSubScript, format.verticalAlignment() == QTextCharFormat::AlignSubScript},
+             {gui.btnSuperScript, format.verticalAlignment() == QTextCharFormat::AlignSuperScript},
+             {gui.btnAlignLeft, alignment.testFlag(Qt::AlignLeft)},
+             {gui.btnAlignCenter, alignment.testFlag(Qt::AlignHCenter)},
+             {gui.btnAlignRight, alignment.testFlag(Qt::AlignRight)},
+             {gui.btnListOrded, numbered},
+             {gui.btnListUnorded, list && !numbered}})
+        button->setChecked(on);
+    if (!editor) return;
+
+    const QFont font = format.font();
+    if (gui.cbxFontSelect->currentText() != font.family()) {
+        int entry = gui.cbxFontSelect->findText(font.family());
+        if (entry < 0) entry = gui.cbxFontSelect->findText(QFontInfo(font).family());  // what stands in for it
+        gui.cbxFontSelect->setCurrentIndex(entry);
+    }
+    gui.cbxFontSizeSelect->setCurrentIndex(gui.cbxFontSizeSelect->findText(QString::number(font.pointSize())));
+}
+
+void indent(KavettaM &w, int direction) {
+    QTextEdit *editor = Edit::editorAbove(w);
+    if (!editor) return;
+    QTextCursor cursor = editor->textCursor();
+    QTextBlockFormat margin;
+    const double moved = cursor.blockFormat().leftMargin() + direction * editor->document()->indentWidth();
+    margin.setLeftMargin(qBound(0.0, moved, 800.0));
+    cursor.mergeBlockFormat(margin);
+}
+
+void toggleList(KavettaM &w, QTextListFormat::Style style) {
+    QTextEdit *editor = Edit::editorAbove(w);
+    if (!editor) return;
+    QTextCursor cursor = editor->textCursor();
+    cursor.beginEditBlock();
+    if (cursor.currentList())
+        Edit::leaveLists(cursor);
+    else
+        cursor.createList(Edit::listFormat(style));
+    cursor.endEditBlock();
+}
+
+// Sub- and superscript. The size stays small when the text goes back to its line.
+void toggleScript(KavettaM &w, QTextCharFormat::VerticalAlignment alignment) {
+    QTextEdit *editor = Edit::editorAbove(w);
+    if (!editor) return;
+    const bool onLine = editor->currentCharFormat().verticalAlignment() == QTextCharFormat::AlignNormal;
+    QTextCharFormat format;
+    format.setFontPointSize(8);
+    format.setVerticalAlignment(onLine ? alignment : QTextCharFormat::AlignNormal);
+    editor->mergeCurrentCharFormat(format);
+}
+
+void align(KavettaM &w, Qt::Alignment alignment) {
+    if (QTextEdit *editor = Edit::editorAbove(w)) editor->setAlignment(alignment);
+}
+
+// The color chosen last shows beside its button.
+QColor chooseColor(KavettaM &w, const QString &title, QLabel *swatch) {
+    const QColor color = Edit::askColor(w, title);
+    if (color.isValid())
+        swatch->setStyleSheet(
+            QString("background-color: rgb(%1, %2, %3);").arg(color.red()).arg(color.green()).arg(color.blue()));
+    return color;
+}
+
+}  // namespace
+
+void connectFormatTools(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    const auto show = [&w] { guard(w, [&w] { showFormat(w); }); };
+    for (QToolButton *button :
+         {gui.btnBold, gui.btnItalic, gui.btnUnderline, gui.btnSubScript, gui.btnSuperScript, gui.btnAlignLeft,
+          gui.btnAlignCenter, gui.btnAlignRight, gui.btnListOrded, gui.btnListUnorded}) {
+        button->setCheckable(true);
+        QObject::connect(button, &QToolButton::clicked, &w, show);  // after the command, which was connected first
+    }
+    for (QPushButton *shortcut : {gui.xbtnBold, gui.xbtnItalic, gui.xbtnUnderline})
+        QObject::connect(shortcut, &QPushButton::clicked, &w, show);
+    for (QTextEdit *editor : w.findChildren<QTextEdit *>())
+        QObject::connect(editor, &QTextEdit::cursorPositionChanged, &w, show);
+    for (QTabWidget *pages : w.findChildren<QTabWidget *>())
+        QObject::connect(pages, &QTabWidget::currentChanged, &w, show);
+    QObject::connect(qApp, &QApplication::focusChanged, &w, show);
+}
+
+void KavettaM::on_txtDocEditor_currentCharFormatChanged() { showFormat(*this); }
+void KavettaM::on_txtEmailEditor_currentCharFormatChanged() { showFormat(*this); }
+void KavettaM::on_txtTIMEditor_currentCharFormatChanged() { showFormat(*this); }
+void KavettaM::on_txtTrackNotes_currentCharFormatChanged() { showFormat(*this); }
+
+// Characters
+void KavettaM::on_btnBold_clicked(bool) { on_xbtnBold_clicked(); }
+void KavettaM::on_btnItalic_clicked(bool) { on_xbtnItalic_clicked(); }
+void KavettaM::on_btnUnderline_clicked(bool) { on_xbtnUnderline_clicked(); }
+void KavettaM::on_btnSubScript_clicked(bool) { toggleScript(*this, QTextCharFormat::AlignSubScript); }
+void KavettaM::on_btnSuperScript_clicked(bool) { toggleScript(*this, QTextCharFormat::AlignSuperScript); }
+
+void KavettaM::on_xbtnBold_clicked(bool) {
+    if (QTextEdit *editor = Edit::editorAbove(*this))
+        editor->setFontWeight(editor->fontWeight() == QFont::Normal ? 85 : QFont::Normal);
+}
+
+void KavettaM::on_xbtnItalic_clicked(bool) {
+    if (QTextEdit *editor = Edit::editorAbove(*this)) editor->setFontItalic(!editor->fontItalic());
+}
+
+void KavettaM::on_xbtnUnderline_clicked(bool) {
+    if (QTextEdit *editor = Edit::editorAbove(*this)) editor->setFontUnderline(!editor->fontUnderline());
+}
+
+void KavettaM::on_cbxFontSelect_activated(int) {
+    QTextEdit *editor = DBOpenWentFine ? Edit::editorAbove(*this) : nullptr;
+    if (editor) editor->setFontFamily(KVGui.cbxFontSelect->currentText());
+}
+
+void KavettaM::on_cbxFontSizeSelect_activated(int) {
+    QTextEdit *editor = DBOpenWentFine ? Edit::editorAbove(*this) : nullptr;
+    if (editor) editor->setFontPointSize(KVGui.cbxFontSizeSelect->currentText().toDouble());
+}
+
+void KavettaM::on_btnADMF_clicked(bool) {
+    QTextEdit *editor = Edit::editorAbove(*this);
+    const int size = int(KVGui.cbxFontsNonPropFSize->currentText().toDouble());
+    if (!editor || size <= 0) return;
+    QTextCharFormat monospace;
+    monospace.setFontFamily(KVGui.cbxFontsNonPropFName->currentText());
+    monospace.setFontPointSize(size);
+    editor->mergeCurrentCharFormat(monospace);
+}
+
+void KavettaM::on_btnADFS_clicked(bool) { Edit::EnforceFontSettings(*this, Edit::editorAbove(*this)); }
+void KavettaM::on_actionEnforceSelectedFontSettings_triggered(bool) {
+    Edit::EnforceFontSettings(*this, Edit::editorAbove(*this));
+}
+
+// Colors
+void KavettaM::on_btnForeColor_clicked(bool) {
+    QTextEdit *editor = Edit::editorAbove(*this);
+    const QColor color = chooseColor(*this, "Change text foreground color", KVGui.lblForeColor);
+    if (editor && color.isValid()) editor->setTextColor(color);
+}
+
+void KavettaM::on_btnBackColor_clicked(bool) {
+    QTextEdit *editor = Edit::editorAbove(*this);
+    const QColor color = chooseColor(*this, "Change text background color", KVGui.lblBackColor);
+    if (editor && color.isValid()) editor->setTextBackgroundColor(color);
+}
+
+void KavettaM::on_actionChangeTextColor_triggered(bool) { Edit::ChangeTextColor(*this); }
+void KavettaM::on_actionChangeTextBackgroundColor_triggered(bool) { Edit::ChangeTextBackgroundColor(*this); }
+void KavettaM::on_actionChangePageBackgroundColor_triggered(bool) { Edit::ChangePageBackgroundColor(*this); }
+
+// Paragraphs
+void KavettaM::on_btnAlignLeft_clicked(bool) { align(*this, Qt::AlignLeft); }
+void KavettaM::on_btnAlignRight_clicked(bool) { align(*this, Qt::AlignRight); }
+void KavettaM::on_btnAlignCenter_clicked(bool) { align(*this, Qt::AlignCenter); }
+void KavettaM::on_btnIndentLess_clicked(bool) { indent(*this, -1); }
+void KavettaM::on_btnIndentMore_clicked(bool) { indent(*this, +1); }
+void KavettaM::on_btnListOrded_clicked(bool) { toggleList(*this, QTextListFormat::ListDecimal); }
+void KavettaM::on_btnListUnorded_clicked(bool) { toggleList(*this, QTextListFormat::ListSquare); }
+
+// What is put in at the caret
+void KavettaM::on_actionInsertAsLink_triggered(bool) { Edit::InsertAsLink(*this); }
+void KavettaM::on_xbtnInsertAsLink_clicked(bool) { Edit::InsertAsLink(*this); }
+void KavettaM::on_actionInsertURL_triggered(bool) { Edit::InsertAsURL(*this); }
+void KavettaM::on_xbtnInsertURL_clicked(bool) { Edit::InsertAsURL(*this); }
+void KavettaM::on_actionInsertDateTimeStamp_triggered(bool) { Edit::InsertDateTimeStamp(*this); }
+
+void KavettaM::on_actionInsertHorizontalLine_triggered(bool) {
+    if (QTextEdit *editor = Edit::editorAbove(*this)) editor->insertHtml("<hr size=\"1\">");
+}
+
+void KavettaM::on_actionInsertPageBreak_triggered(bool) {
+    QTextEdit *editor = Edit::editorAbove(*this);
+    if (!editor) return;
+    QTextBlockFormat newPage;
+    newPage.setPageBreakPolicy(QTextFormat::PageBreak_AlwaysBefore);
+    editor->textCursor().insertBlock(newPage);
+}
+
+void KavettaM::on_actionInsertSignature_triggered(bool) {
+    QTextEdit *editor = Edit::editorAbove(*this);
+    if (!editor) return;
+    const QString signature = Database(DBName)
+                                  .value("select maSignature from MailAccounts where maID=:maID",
+                                         {{"maID", KVGui.cbxEmailSender->currentData()}})
+                                  .toString();
+    if (signature.isEmpty()) return;
+    Image::InsertAsResource(*this, ScanForCIDs(signature), editor->document());  // first, or they don't show
+    editor->insertHtml(signature);
+}
+
+// The page as HTML with its paragraphs close together, for mails
+QString KavettaM::RemoveEmptyLinesFromDoc(QTextDocument *pDocument) {
+    QString html = pDocument->toHtml();
+    html.replace("></p>", ">&nbsp;</p>").replace("><br /></span>", "> </span>");
+    static const QRegularExpression tag("<[^>]*>");  // what the user wrote holds neither sign
+    QString result;
+    int done = 0;
+    for (auto tags = tag.globalMatch(html); tags.hasNext();) {
+        const QRegularExpressionMatch match = tags.next();
+        result += html.midRef(done, match.capturedStart() - done);
+        result += match.captured()
+                      .replace("margin-bottom:12px;", "margin-bottom:0px;")
+                      .replace("margin-top:12px;", "margin-top:0px;")
+                      .replace("font-weight:600", "font-weight:700")
+                      .replace("font-weight:680", "font-weight:700");
+        done = match.capturedEnd();
+    }
+    return result + html.midRef(done);
+}

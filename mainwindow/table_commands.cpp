@@ -1,0 +1,139 @@
+// Each command works on the innermost table that holds the caret.
+#include <QInputDialog>
+#include <QTextTable>
+
+#include "editor/edit.h"
+#include "lang/texts.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+
+namespace {
+
+constexpr int mostColumns = 64, mostRows = 256;
+
+struct Place {
+    QTextEdit *editor = nullptr;
+    QTextTable *table = nullptr;
+    QTextTableCell cell;
+    explicit operator bool() const { return table; }
+};
+
+Place caret(QTextEdit *editor) {
+    QTextTable *table = editor ? editor->textCursor().currentTable() : nullptr;
+    return {editor, table, table ? table->cellAt(editor->textCursor()) : QTextTableCell()};
+}
+
+Place caret(KavettaM &w) { return caret(Edit::editorAbove(w)); }
+
+// A whole number in decimal digits of any script; none when cancelled or anything else. Never above 1000.
+std::optional<int> askCount(KavettaM &w, const QString &label) {
+    const auto text = prompt(w, label, "2");
+    if (!text || text->isEmpty()) return {};
+    int count = 0;
+    for (const QChar digit : *text) {
+        if (digit.category() != QChar::Number_DecimalDigit) return {};
+        count = qMin(10 * count + digit.digitValue(), 1000);
+    }
+    return count;
+}
+
+std::optional<int> askSize(KavettaM &w, const QString &label, int proposal, int most) {
+    QInputDialog dialog(&w);
+    dialog.setWindowTitle(w.ProgramName);
+    dialog.setInputMode(QInputDialog::IntInput);
+    dialog.setIntRange(1, most);
+    dialog.setIntValue(proposal);
+    dialog.setLabelText(label);
+    dialog.resize(400, 100);
+    if (dialog.exec() != QDialog::Accepted) return {};
+    return dialog.intValue();
+}
+
+QTextTableFormat withBorder(QTextTableFormat format) {
+    format.setBorder(1);
+    format.setBorderBrush(QBrush(Qt::black));
+    format.setBorderStyle(QTextFrameFormat::BorderStyle_Solid);
+    if (format.cellSpacing() == 2) format.setCellSpacing(-1);
+    if (format.cellPadding() == 0) format.setCellPadding(2);
+    return format;
+}
+
+void showBorders(const QTextFrame *frame) {
+    for (QTextFrame *child : frame->childFrames()) {
+        if (auto *table = qobject_cast<QTextTable *>(child)) table->setFormat(withBorder(table->format()));
+        showBorders(child);
+    }
+}
+
+}  // namespace
+
+void KavettaM::on_btnNewTable_clicked(bool) {
+    QTextEdit *editor = Edit::editorAbove(*this);
+    if (!editor) return;
+    const auto rows = askSize(*this, GetMsgHTML(3165), 8, mostRows);
+    if (!rows) return;
+    const auto columns = askSize(*this, GetMsgHTML(3166), 4, mostColumns);
+    if (columns) editor->textCursor().insertTable(*rows, *columns, withBorder({}));
+}
+
+void KavettaM::on_actionAppendTableColumns_triggered(bool) {
+    QTextEdit *editor = Edit::editorAbove(*this);
+    const auto count = editor ? askCount(*this, GetMsgHTML(3151)) : std::nullopt;
+    if (const Place at = caret(editor); at && count) at.table->appendColumns(qBound(1, *count, mostColumns));
+}
+
+void KavettaM::on_actionAppendTableRows_triggered(bool) {
+    QTextEdit *editor = Edit::editorAbove(*this);
+    const auto count = editor ? askCount(*this, GetMsgHTML(3152)) : std::nullopt;
+    if (const Place at = caret(editor); at && count) at.table->appendRows(qBound(1, *count, 64));
+}
+
+void KavettaM::on_actionInsertTableColumns_triggered(bool) {
+    QTextEdit *editor = Edit::editorAbove(*this);
+    const auto count = editor ? askCount(*this, GetMsgHTML(3155)) : std::nullopt;
+    if (const Place at = caret(editor); at && count)
+        at.table->insertColumns(at.cell.column(), *count > mostColumns ? 2 : *count);
+}
+
+void KavettaM::on_actionInsertTableRows_triggered(bool) {
+    QTextEdit *editor = Edit::editorAbove(*this);
+    const auto count = editor ? askCount(*this, GetMsgHTML(3156)) : std::nullopt;
+    if (const Place at = caret(editor); at && count)
+        at.table->insertRows(at.cell.row(), *count > mostRows ? 2 : *count);
+}
+
+void KavettaM::on_actionRemoveTableColumns_triggered(bool) {
+    if (const Place at = caret(*this)) at.table->removeColumns(at.cell.column(), 1);
+}
+
+void KavettaM::on_actionRemoveTableRows_triggered(bool) {
+    if (const Place at = caret(*this)) at.table->removeRows(at.cell.row(), 1);
+}
+
+void KavettaM::on_actionMergeTableCells_triggered(bool) {
+    if (const Place at = caret(*this)) at.table->mergeCells(at.editor->textCursor());
+}
+
+void KavettaM::on_actionSplitTableCell_triggered(bool) {
+    const Place at = caret(*this);
+    const auto columns = at ? askCount(*this, GetMsgHTML(3158)) : std::nullopt;
+    if (columns) at.table->splitCell(at.cell.row(), at.cell.column(), 1, qBound(1, *columns, mostColumns));
+}
+
+void KavettaM::on_actionTableBordersHide_triggered(bool) {
+    const Place at = caret(*this);
+    if (!at) return;
+    QTextTableFormat format;
+    format.setBorder(0);
+    at.table->setFormat(format);
+}
+
+void KavettaM::on_actionTableBordersShow_triggered(bool) {
+    const Place at = caret(*this);
+    if (!at) return;
+    QTextCursor step = at.editor->textCursor();
+    step.beginEditBlock();
+    at.table->setFormat({});
+    showBorders(at.editor->document()->rootFrame());  // every table of the page
+    step.endEditBlock();
+}

@@ -1,0 +1,211 @@
+#include "editor/edit.h"
+#include "mainwindow/messages.h"
+#include "tests/window.h"
+
+// What the commands of the toolbar and the menus do to a page
+class Writing : public QObject, protected Program {
+    Q_OBJECT
+
+    QTextEdit *editor() { return gui().txtDocEditor; }
+    QString page() { return editor()->toHtml(); }
+
+    // It holds what a careless command would flatten.
+    void writePage() {
+        editor()->setHtml(
+            "<p><span style='font-size:24pt; font-weight:680'>Heading</span></p>"
+            "<p align='right'>An <i>italic</i> word, a <a href='cid:1002'>link</a>, line-height:12px;"
+            "<img src='cid:1001'></p>"
+            "<ol><li><span style='color:#ff0000'>first</span></li><li>second</li></ol>"
+            "<table border='1'><tr><td>left</td><td>right</td></tr></table><p style='margin:0px'>End</p>");
+    }
+    void select(const QString &from, const QString &to) {
+        const int start = editor()->document()->find(from).selectionStart();
+        QTextCursor cursor = editor()->document()->find(to);
+        const int end = cursor.selectionEnd();
+        cursor.setPosition(start);
+        cursor.setPosition(end, QTextCursor::KeepAnchor);
+        editor()->setTextCursor(cursor);
+    }
+    void use(const QString &name) {  // a button, a menu entry, or a box with the entry to choose
+        QObject *object = w().findChild<QObject *>(name.section(' ', 0, 0));
+        if (auto *button = qobject_cast<QAbstractButton *>(object)) return button->click();
+        if (auto *action = qobject_cast<QAction *>(object)) return action->trigger();
+        auto *box = qobject_cast<QComboBox *>(object);
+        QVERIFY2(box, qPrintable(name));
+        box->setCurrentText(name.section(' ', 1));
+        emit box->activated(box->currentIndex());
+    }
+    static QImage picture(const QTextDocument &document) {
+        std::unique_ptr<QTextDocument> copy(document.clone());
+        QImage image(8, 8, QImage::Format_RGB32);
+        image.fill(Qt::blue);
+        copy->addResource(QTextDocument::ImageResource, QUrl("cid:1001"), image);
+        copy->setTextWidth(600);
+        QImage drawn(600, int(qMin(copy->size().height(), 2000.0)), QImage::Format_RGB32);
+        drawn.fill(Qt::white);
+        QPainter painter(&drawn);
+        copy->drawContents(&painter);
+        return drawn;
+    }
+
+private slots:
+    void initTestCase() {
+        start();
+        setOpenObject(gui().stabDocEdit, 5000);
+        gui().stabDocs->setCurrentWidget(gui().stabDocEdit);
+        editor()->setFocus();
+    }
+
+    void command_data() {
+        QTest::addColumn<QString>("from");
+        QTest::addColumn<QString>("to");
+        QTest::addColumn<QString>("written");
+        QTest::addColumn<QStringList>("answers");
+        const auto row = [](const char *command, const char *from, const char *to, const char *written,
+                            const QStringList &answers = {}) {
+            QTest::newRow(command) << from << to << written << answers;
+        };
+        row("btnBold", "Heading", "first", "font-weight:680");
+        row("xbtnItalic", "Heading", "first", "font-style:italic");
+        row("btnUnderline", "Heading", "first", "text-decoration: underline");
+        row("btnSubScript", "Heading", "first", "vertical-align:sub");
+        row("btnForeColor", "Heading", "first", "color:#ffffff", {"ok"});
+        row("btnADMF", "Heading", "first", "DejaVu Sans Mono");
+        row("cbxFontSelect DejaVu Serif", "Heading", "first", "DejaVu Serif");
+        row("cbxFontSizeSelect 20", "Heading", "first", "font-size:20pt");
+        row("btnAlignCenter", "Heading", "first", "align=\"center\"");
+        row("btnIndentMore", "Heading", "first", "margin-left:40px");
+        row("btnListOrded", "Heading", "Heading", "number-suffix: ')'");
+        row("btnListUnorded", "first", "second", "");
+        row("btnADFS", "End", "End", "DejaVu Sans");
+        row("actionChangeTextBackgroundColor", "left", "left", "<td bgcolor=\"#ffffff\">", {"ok"});
+        row("actionChangePageBackgroundColor", "End", "End", "bgcolor=\"#ffffff\"", {"ok"});
+        row("btnNewTable", "End", "End", "<table", {"256", "64"});
+        row("actionAppendTableColumns", "left", "left", "", {"99999999999999999999"});
+        row("actionInsertTableRows", "left", "left", "", {"007"});
+        row("actionRemoveTableRows", "left", "left", "");
+        row("actionMergeTableCells", "left", "right", "colspan=\"2\"");
+        row("actionTableBordersShow", "left", "left", "cellpadding=\"2\"");
+        row("actionTableBordersHide", "left", "left", "border=\"0\"");
+        row("actionInsertURL", "End", "End", "<a href=\"http://x.org/?a=1&amp;b=2\">",
+            {"http://x.org/?a=1&b=2", "A <b>"});
+        row("actionInsertDateTimeStamp", "End", "End", "#2987cb");
+        row("actionInsertHorizontalLine", "End", "End", "<hr");
+        row("actionInsertPageBreak", "End", "End", "page-break-before:always");
+    }
+    // Each does its work and harms nothing else, lasts through a save, and is taken back by one undo.
+    void command() {
+        QFETCH(QString, from);
+        QFETCH(QString, to);
+        QFETCH(QString, written);
+        QFETCH(QStringList, answers);
+        writePage();
+        const QString before = page();
+        const auto run = [&] {
+            select(from, to);
+            use(QTest::currentDataTag());
+        };
+        for (int cancelled = 0; cancelled < answers.size(); ++cancelled) {
+            DialogAnswers cancel(answers.mid(0, cancelled) << "cancel");
+            run();
+            QCOMPARE(page(), before);
+        }
+        DialogAnswers given(answers);
+        run();
+        const QString after = page();
+        QVERIFY(after != before);
+        for (const QString &there : {written, QString("<img src=\"cid:1001\""), QString("line-height:12px;"),
+                                     QString("font-style:italic"), QString("<a href=\"cid:1002\">")})
+            QVERIFY2(after.contains(there), qPrintable(there + " is not in " + after));
+
+        QTextDocument reopened;
+        reopened.setDefaultFont(editor()->document()->defaultFont());
+        reopened.setHtml(after);
+        QCOMPARE(picture(reopened), picture(*editor()->document()));
+
+        editor()->undo();
+        QCOMPARE(page(), before);
+    }
+
+    void fontRule_data() {
+        QTest::addColumn<QString>("family");
+        QTest::addColumn<double>("size");
+        const auto row = [](const char *given, const char *family, double size) {
+            QTest::newRow(given) << family << size;
+        };
+        row("", "DejaVu Serif", 11);
+        row("font-size:24pt", "DejaVu Serif", 24);
+        row("font-family:'Arial'; font-size:17pt", "DejaVu Serif", 11);
+        row("font-family:'Courier New'; font-size:17pt", "Hack", 13);
+        row("font-family:'Hack'; font-size:17pt", "Hack", 13);
+        row("font-family:'Arial'; font-size:11pt", "Arial", 11);
+        row("font-size:large", "DejaVu Serif", 12);
+    }
+    void fontRule() {
+        gui().cbxFontsPropFName->setEditText("DejaVu Serif");
+        gui().cbxFontsPropFSize->setEditText("11");
+        gui().cbxFontsNonPropFName->setEditText("Hack");
+        gui().cbxFontsNonPropFSize->setEditText("13");
+        editor()->setHtml(QString("<p><span style=\"%1\">word</span></p>").arg(QTest::currentDataTag()));
+        for (int twice = 0; twice < 2; ++twice) {
+            use("btnADFS");
+            editor()->moveCursor(QTextCursor::End);
+            QTEST(editor()->fontFamily(), "family");
+            QTEST(editor()->fontPointSize(), "size");
+        }
+    }
+
+    void aStyleStaysAsItWasSaved() {
+        gui().tabMainR->setCurrentIndex(w().tabSetup);
+        gui().stabSetup->setCurrentWidget(gui().stabStyleMngr);
+        DialogAnswers names({"Loud", "Another"});
+        use("btnCreateNewStyle");
+        const QString DBID = gui().stabStyleMngr->whatsThis();
+        gui().txtStyleMngrPreview->selectAll();
+        for (const char *button : {"btnItalic", "btnAlignCenter", "btnListOrded", "chkStyleMngrUpperCase"}) use(button);
+        gui().txtStyleMngrPreview->setFontFamily("Not installed here");
+        use("btnSaveStyleMngr");
+        const auto row = [&] { return db().row("select * from StyleMngr where smID=:id", {{"id", DBID}}); };
+        const Row saved = row();
+        QCOMPARE(saved.mid(1, 2), Row({"Loud", "Not installed here"}));
+        QCOMPARE(saved.mid(11), Row({132, 0, "N", "Y", "_none_", 0, "Y", -4}));
+
+        use("btnCreateNewStyle");
+        use("cbxStyleMngrName Loud");
+        use("btnSaveStyleMngr");
+        QCOMPARE(row(), saved);
+
+        gui().tabMainR->setCurrentIndex(w().tabDocs);
+        writePage();
+        const QString before = page();
+        select("Heading", "first");
+        use("cbxStyleSelect Loud");
+        QVERIFY(page().contains("text-transform:uppercase") && page().contains("<img src=\"cid:1001\""));
+        editor()->undo();
+        QCOMPARE(page(), before);
+
+        use("btnStyleMngrDelete");
+        use("btnStyleMngrDelete");  // in a hurry
+        QCOMPARE(gui().cbxStyleMngrName->findText("Loud"), -1);
+        QVERIFY(gui().cbxStyleMngrName->findText("Another") >= 0);
+    }
+
+    void theDontForgetPageGetsItsOwnCommands() {
+        writePage();
+        const QString before = page();
+        gui().tabMainL->setCurrentIndex(w().tabDontForget);
+        gui().txtDF->setPlainText("Milk");
+        gui().txtDF->setFocus();
+        gui().txtDF->selectAll();
+        QTest::mouseClick(gui().btnBold, Qt::LeftButton);
+        QTest::keyClicks(gui().txtDF, "Bread");
+        QCOMPARE(gui().txtDF->fontWeight(), 85);
+        QVERIFY(gui().btnBold->isChecked());
+        QCOMPARE(page(), before);
+        select("End", "End");
+        QVERIFY(gui().btnBold->isChecked());  // the caret moved in the other editor
+    }
+};
+
+JOURNEY(Writing)
+#include "writing.moc"
