@@ -1,6 +1,7 @@
 #include "editor/images.h"
 
-#include <QImage>
+#include <QBuffer>
+#include <QImageReader>
 #include <QTextDocument>
 #include <QUrl>
 
@@ -15,15 +16,25 @@ void Image::InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocum
         if (row.isEmpty()) continue;
         const QString format = row[0].toString();
         const QStringList shown = {"png", "tif", "jpg", "jpeg", "gif"};
-        if (std::none_of(shown.begin(), shown.end(), [&](const QString &kind) { return format.indexOf(kind, 2) > 1; })) continue;
+        if (std::none_of(shown.begin(), shown.end(), [&](const QString &kind) { return format.indexOf(kind, 2) > 1; }))
+            continue;
         const auto data = Decrypt::DecryptData(w, row[1].toByteArray(), Decrypt::OnFailure::Silent);
-        QImage image;
-        if (data && image.loadFromData(*data)) document->addResource(QTextDocument::ImageResource, QUrl("cid:" + CID), image);
+        const QImage image = decode(data.value_or(QByteArray()));
+        if (!image.isNull()) document->addResource(QTextDocument::ImageResource, QUrl("cid:" + CID), image);
     }
 }
 
 QByteArray Image::GetImageDataOnly(KavettaM &w, int DBID) {
+    if (DBID <= 0) return {};
     const Row row = Database(w.DBName).row("select binData from binObj where binID=:DBID limit 1", {{"DBID", DBID}});
     const auto data = Decrypt::DecryptData(w, row.value(0).toByteArray(), Decrypt::OnFailure::Silent);
     return data.value_or(QByteArray());
+}
+
+QImage Image::decode(const QByteArray &data) {
+    QBuffer buffer;
+    buffer.setData(data);
+    QImageReader reader(&buffer);
+    reader.setAutoTransform(true);
+    return reader.read();
 }

@@ -1,14 +1,34 @@
 #pragma once
 
+#include <QImage>
 #include <QStringList>
 
 class KavettaM;
 class QTextDocument;
 
+// Stored pictures, and the page of the window that shows one of them at a time. What the page shows is scaled, zoomed
+// or turned; the stored picture changes only by ResizeApply.
 namespace Image {
 
 // Gives the document the stored pictures of these identifiers, for HTML that names them by reference.
 void InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocument *document);
 QByteArray GetImageDataOnly(KavettaM &w, int DBID);  // decrypted; empty when there is none
+QImage decode(const QByteArray &data);               // upright, as the camera was held; null when it is no picture
+
+void Open(KavettaM &w, int DBID);  // brings the page forward; tells the user when the picture can't be shown
+// Puts the stored picture on the page, fitted to it, and gives it. The page keeps what it shows when there is none.
+QImage GetImageData(KavettaM &w, int DBID);
+void Clear(KavettaM &w);
+
+void DialogResize(KavettaM &w);   // the tools, for the picture that is selected in the tree
+void ResizePreview(KavettaM &w);  // at the percentage that was entered
+void ResizeToPaper(KavettaM &w);
+void Rotate(KavettaM &w);  // clockwise
+void Zoom(KavettaM &w, int percent);
+void ResizeApply(KavettaM &w);  // stores what the page shows
+void EncryptImage(KavettaM &w, int DBID);
+
+// Lets the user draw a frame on a picture of the window. Ctrl+Alt+S then takes what is in it.
+void CreateFromSelection(KavettaM &w);
 
 }  // namespace Image

@@ -200,6 +200,7 @@ KavettaM::KavettaM() {
     qtLabel->setAlignment(Qt::AlignCenter);
     winPreview.setCentralWidget(qtLabel);
     rubberband = new QRubberBand(QRubberBand::Rectangle, this);
+    rubberband->resize(0, 0);  // frames nothing yet
 
     UseInvoicer = QApplication::arguments().contains("--UseInvoicer");
     if (!UseInvoicer) {

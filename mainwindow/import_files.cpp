@@ -35,33 +35,12 @@ bool isOwnTemporary(const QString &name) {
 }
 
 // What a folder's import brings in stays with the roots; all else belongs to the item that it was imported into.
-Imported store(Database &db, const QString &path, int owner, bool changeOwner) {
+Imported store(Database &db, const QString &path, std::optional<int> owner) {
     const QString format = GetFormatType(GetFileExtension(QFileInfo(path).fileName()).remove('.')).FormatData;
-    if (format.contains("audio") && !format.contains("stream")) {
-        const Imported track = ImportAudioTrack(db, path);
-        if (changeOwner) MakeTrackDataBelongTo(db, track.DBID, owner);
-        return track;
-    }
     if (format.contains("video")) return ImportVideoTrack(db, path);
-    const Imported file = ImportImageFile(db, path);
-    if (changeOwner) MakeBinDataBelongTo(db, file.DBID, owner);
-    return file;
-}
-
-QIcon iconFor(const QString &name) {
-    struct Entry {
-        const char *part, *icon;
-    };
-    for (const Entry &entry : std::initializer_list<Entry>{
-             {".aac", "_media-audio.png"},  {".doc", "_msword.png"},      {".flac", "_media-audio.png"},
-             {".gif", "_images.png"},       {".jpg", "_images.png"},      {".mp3", "_media-audio.png"},
-             {".mv4", "_media-video.png"},  {".mva", "_media-video.png"}, {".mp4", "_media-video.png"},
-             {".mov", "_media-video.png"},  {".odt", "_msword.png"},      {".ods", "_msexcel.png"},
-             {".ogg", "_media-audio.png"},  {".pdf", "_pdf.png"},         {".png", "_images.png"},
-             {".ppt", "_mspowerpoint.png"}, {".tif", "_images.png"},      {".vcf", "_contact.png"},
-             {".xls", "_msexcel.png"},      {".zip", "_archive.png"},     {"._kvpackage", "_archive.png"}})
-        if (name.contains(entry.part, Qt::CaseInsensitive)) return KVTree::icon(entry.icon);
-    return {};
+    const bool isTrack = format.contains("audio") && !format.contains("stream");
+    return isTrack ? ImportAudioTrack(db, path, owner.value_or(Root::Tracks))
+                   : ImportImageFile(db, path, owner.value_or(Root::Images));
 }
 
 QString summary(const QStringList &refused, int files) {
@@ -83,7 +62,7 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
     const int parent = current ? itemId(current) : int(Root::New);
     QString lastFolder = QDir::separator();
     const auto finish = qScopeGuard([&] {
-        DroppedFiles.clear();
+        if (FromDroppedFiles) DroppedFiles.clear();
         LastUsedImportDir = lastFolder;
         if (ShowProgressBar) KVGui.pbarKavetta->hide();
     });
@@ -105,12 +84,12 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
         try {
             if (file.isDir())
                 throw Refused("This is a folder. The menu's \"Import folder\" takes it with all that is in it.");
-            const Imported object = store(db, path, parent, !flgImportDirIsRunning);
+            const Imported object = store(db, path, flgImportDirIsRunning ? std::nullopt : std::optional(parent));
             stored << object.DBID;
             QTreeWidgetItem *item = AddItemToTree(*this, KVGui.tvKavetta->find(parent), object.DBID,
                                                   QString(name).replace('\n', ' '), object.EntryType);
             KVGui.tvKavetta->setCurrentItem(item);
-            if (const QIcon icon = iconFor(name); !icon.isNull()) item->setIcon(0, icon);
+            if (const QString icon = KVTree::iconOfFile(name); !icon.isEmpty()) item->setIcon(0, KVTree::icon(icon));
         } catch (const Refused &reason) {
             refused << "<b>" + name.toHtmlEscaped() + "</b><br>" + reason.html;
             continue;

@@ -26,6 +26,7 @@ public:
     QMainWindow winPreview;                 // shows images under the mouse
     QLabel *qtLabel = nullptr;              // inside winPreview
     QRubberBand *rubberband = nullptr;      // screen selection
+    QPoint origin;                          // where it was begun
 
 public slots:
     // Tree preview

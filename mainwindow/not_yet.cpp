@@ -47,9 +47,6 @@ void KavettaM::on_btnSavePlaylist_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveTrack_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveTIM_clicked(bool) { notYet(*this); }
 
-// Tree item commands
-void KavettaM::on_actionShow_triggered(bool) { notYet(*this); }
-
 // Import settings and import commands
 void KavettaM::on_actionImportContacts_triggered(bool) { notYet(*this); }
 
@@ -59,27 +56,13 @@ void KavettaM::on_btnPackagerCancel_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnPackagerSave_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnPackagerMerge_clicked(bool) { notYet(*this); }
 
-// Image page commands
-void KavettaM::on_xbtnMakeScreenshotFromSelection_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnImageDelete_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnImageResizePreview_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnImageResizeToPaper_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnImageResizeApply_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnImageRotate_clicked(bool) { notYet(*this); }
-
 // Font and colour commands
 // Find, search and web navigation commands
 // Insert commands
-void KavettaM::on_actionInsertImage_triggered(bool) { notYet(*this); }
-
-// Clipboard commands
-void KavettaM::on_actionEditPasteImage_triggered(bool) { notYet(*this); }
-
+// Find, search and web navigation commands
 // Font defaults and replacement settings
 // Tree context menu
-// Paragraph, list, table and insert commands
-void KavettaM::on_xbtnEditPasteImage_clicked(bool) { notYet(*this); }
-
+// Find and replace
 // Address helpers
 QString KavettaM::GetCcToList(const QString &) { return {}; }
 QString KavettaM::GetFromMailID(const QString &) { return {}; }
@@ -289,57 +272,3 @@ void KavettaM::WebLinkHovered(const QString &) {}
 void KavettaM::on_actionWebDownloadImage_triggered(bool) { notYet(*this); }
 void KavettaM::WebDownloadSC(QWebEngineDownloadItem *) {}
 void KavettaM::WebDownload(QWebEngineDownloadItem *) {}
-
-// Image page commands
-void KavettaM::on_actionImageResizeToFitOnPaper_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageToggleHideShowTools_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageEncrypt_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageCopy_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageOpenWithExtApp_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageResize_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageRotate_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageZoomIn_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageZoomOut_triggered(bool) { notYet(*this); }
-void KavettaM::on_ImageResizeSlider_valueChanged() {}
-
-// Screen selection and screenshots
-void KavettaM::on_actionImageFromSelection_triggered(bool) { notYet(*this); }
-void KavettaM::CopyImageFromSelection() {}
-void KavettaM::mousePressEvent(QMouseEvent *) {}
-void KavettaM::mouseMoveEvent(QMouseEvent *) {}
-void KavettaM::mouseReleaseEvent(QMouseEvent *) {}
-void KavettaM::on_actionMakeScreenshotFromPage_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionMakeScreenshotFromSelection_triggered(bool) { notYet(*this); }
-void KavettaM::on_xbtnMakeScreenshotFromPage_clicked(bool) { notYet(*this); }
-
-// Slide show
-void KavettaM::on_actionStopSlideShow_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionImageStopSlideShow_triggered(bool) { notYet(*this); }
-void KavettaM::LoadSlideShow() {}
-void KavettaM::SlideShow() {}
-
-// Watched import folder
-void KavettaM::CheckWatchDir() {}
-
-// Opening objects in outside programs
-std::pair<QString, QString> KavettaM::DetectAppToStart(const QString &, const QString &, const QString &) { return {}; }
-void KavettaM::StartExtApp(const QString &, const QString &, int) {}
-void KavettaM::StartExtLink(const QString &) {}
-void KavettaM::ShowOrPlayData(int, int) {}
-
-// Drops on the main window
-void KavettaM::lstDroppedFiles_dragEnterEvent(QDragEnterEvent *) {}
-void KavettaM::lstDroppedFiles_dragMoveEvent(QDragMoveEvent *) {}
-void KavettaM::lstDroppedFiles_dropEvent(QDropEvent *) {}
-void KavettaM::txtSearchFor_dragEnterEvent(QDragEnterEvent *) {}
-void KavettaM::txtSearchFor_dragMoveEvent(QDragMoveEvent *) {}
-void KavettaM::txtSearchFor_dropEvent(QDropEvent *) {}
-void KavettaM::txtEmailEditor_dragEnterEvent(QDragEnterEvent *) {}
-void KavettaM::txtEmailEditor_dragMoveEvent(QDragMoveEvent *) {}
-void KavettaM::txtEmailEditor_dropEvent(QDropEvent *) {}
-void KavettaM::txtDocEditor_dragEnterEvent(QDragEnterEvent *) {}
-void KavettaM::txtDocEditor_dragMoveEvent(QDragMoveEvent *) {}
-void KavettaM::txtDocEditor_dropEvent(QDropEvent *) {}
-void KavettaM::txtTIMEditor_dragEnterEvent(QDragEnterEvent *) {}
-void KavettaM::txtTIMEditor_dragMoveEvent(QDragMoveEvent *) {}
-void KavettaM::txtTIMEditor_dropEvent(QDropEvent *) {}

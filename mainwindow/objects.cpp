@@ -38,12 +38,12 @@ namespace {
 bool between(int type, int first, int last) { return type >= first && type <= last; }
 bool opensOutside(int type) { return between(type, 200, 399) || between(type, 600, 699); }
 
-// Kinds whose own pages are still to come show their text or picture where documents are read.
+// Kinds whose own pages are still to come show their text where documents are read.
 void showText(KavettaM &w, int type, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
     const Kind &kind = kindOf(type);
-    QString html = QString("<img src=\"cid:%1\">").arg(DBID);
-    if (!isImage(type) && !kind.html.isEmpty()) {
+    QString html;
+    if (!kind.html.isEmpty()) {
         const QString sql = QString("select %1 from %2 where %3=:DBID").arg(kind.html, kind.table, kind.key);
         html = QString::fromUtf8(
             Decrypt::DecryptData(w, Database(w.DBName).value(sql, {{"DBID", DBID}}).toByteArray()).value_or(""));
@@ -85,7 +85,9 @@ void open(KavettaM &w, int type, int DBID, QList<int> bookmarks) {
         const int target = GetBinData(w, DBID).binData.toInt();
         const QTreeWidgetItem *item = gui.tvKavetta->find(target);
         if (target > 0 && item && !bookmarks.contains(target)) open(w, itemType(item), target, bookmarks);
-    } else if (isImage(type) || isTrack(type) || isMovie(type) || between(type, Entry::Contact, Entry::RadioStream)) {
+    } else if (isImage(type)) {
+        Image::Open(w, DBID);
+    } else if (isTrack(type) || isMovie(type) || between(type, Entry::Contact, Entry::RadioStream)) {
         showText(w, type, DBID);
     }
     if (!opensOutside(type)) KVTree::WhereAmI(w);  // the others leave the page on the right as it was
@@ -129,7 +131,9 @@ void KVObject::EditObj(KavettaM &w, bool AppendMode) {
         if (loaded && !AppendMode) gui.chkDocEditSaveAsNote->setChecked(type == Entry::Note);
     } else if (opensOutside(type) || type == Entry::AnyFile) {
         w.ShowOrPlayData(type, DBID);
-    } else if (isImage(type) || isTrack(type) || isMovie(type) ||
+    } else if (isImage(type)) {
+        Image::Open(w, DBID);
+    } else if (isTrack(type) || isMovie(type) ||
                (between(type, Entry::Contact, Entry::RadioStream) && type != Entry::WebAddress &&
                 type != Entry::Dictionary)) {
         showText(w, type, DBID);

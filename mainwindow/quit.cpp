@@ -37,7 +37,7 @@ static bool SaveAndQuit(KavettaM &w) {
         return false;
     }
     if (w.DBOpenWentFine) {
-        w.CheckWatchDir();  // files that just arrived, and edits in other programs that are not back yet
+        if (!storeLastFiles(w)) return false;
         const PausedTimers pause(w);
         KVTree::SaveTreeWidget(w);
         DFMngr::SaveDontForget(w);
@@ -63,7 +63,9 @@ void KavettaM::closeEvent(QCloseEvent *qtEvent) {
 void KavettaM::RemoveTempFiles() {
     RemoveTempDir();
     if (WatchDir.isEmpty()) return;
-    // The folder may be one of the user's: only what this program wrote there goes.
+    // The folder may be one of the user's: only what this program wrote there goes. An object's file that is not from
+    // this run was saved by another program after an earlier end, so it may be all there is of that work.
     QDir folder(WatchDir);
-    for (const QString &name : folder.entryList({"_tmpKV*"}, QDir::Files)) folder.remove(name);
+    for (const QString &name : folder.entryList({"_tmpKV*"}, QDir::Files))
+        if (!markedObject(name) || FilesFromWatchDir.contains(WatchDir + name)) folder.remove(name);
 }

@@ -73,6 +73,8 @@ static void readImports(KavettaM &w, Database &db) {
 
 void readSettings(KavettaM &w, Database &db) {
     readEnvironment(w.KVGui, db);
+    // A new database opens files as the desktop does.
+    if (db.row("select 1 from OSEnv").isEmpty()) w.on_btnOSEnvSetDefaultAppFileExt_clicked();
     readInvoiceDefaults(w.KVGui, db);
     readFonts(w, db);
     readImports(w, db);

@@ -1,12 +1,14 @@
 #pragma once
 
 #include <QCompleter>
+#include <QHash>
 #include <QPointer>
 #include <QStringList>
 #include <QTimer>
 #include <memory>
 
 #include "core/spelling.h"
+#include "mainwindow/watched_folder.h"
 #include "media/player.h"
 
 // An item hung into the tree, as the journal and the queue of a mail run keep it
@@ -79,15 +81,20 @@ struct MainState {
     QString EditFindStr, CurrentSearchFor;
     QPointer<QCompleter> mcCompleter;  // the contacts, for fields that take an address
     int idxInboxFound = 0, idxOutboxFound = 0;
-    bool ImageIsRotated = false;
+    int ImageIsRotated = 0;  // quarter turns that the shown picture has and the stored one lacks
     bool flgSkipImageSliderUpdate = true;
     bool flgRubberBand = false;
+
+    // Slide show
+    QStringList SlideList;  // identifiers of the pictures
+    int idxSlideShow = -1;
 
     // Files in and out
     bool flgEditByExtApp = false;
     bool flgImportDirIsRunning = false;
     bool DropInProgress = false;
     QStringList DroppedFiles;
+    QHash<QString, WatchedFile> FilesFromWatchDir;  // by path
     QString LastUsedImportDir, LastUsedSaveAsDir, LastUsedTrackDir;
 
     // Time items

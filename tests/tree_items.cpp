@@ -251,7 +251,7 @@ private slots:
             if (walked.level > 0 && walked.item->text(0).contains(QRegularExpression("^/|letter|README|log|big|pipe")))
                 found << QString(walked.level, ' ') + walked.item->text(0);
         found.sort();
-        QCOMPARE(found, QStringList({"   /c", "   letter.txt", "  /b", "  /d", " /a"}));
+        QCOMPARE(found, QStringList({"   /c", "  /b", "  /d", "  letter.txt", " /a"}));
         QVERIFY(gui().tabMainR->isVisible() && !w().flgImportDirIsRunning);
     }
 };

@@ -5,9 +5,9 @@
 
 #include "core/formats.h"
 #include "core/ids.h"
-#include "core/kinds.h"
 #include "core/names.h"
 #include "lang/texts.h"
+#include "media/tags.h"
 
 QByteArray readWholeFile(const QString &path, qint64 limit) {
     const QFileInfo before(path);
@@ -24,25 +24,45 @@ QByteArray readWholeFile(const QString &path, qint64 limit) {
     return bytes;
 }
 
-Imported ImportImageFile(Database &db, const QString &path) {
+// Gives the row its identifier and stores both in one go, which costs the disk half.
+static int insert(Database &db, const QString &table, Row row) {
+    return db.transaction([&] {
+        row[0] = SetIDToUse(db);
+        db.insert(table, row);
+        return row[0].toInt();
+    });
+}
+
+Imported ImportImageFile(Database &db, const QString &path, int owner) {
     const QString name = QFileInfo(path).fileName(), now = timeStamp();
     const Format format = GetFormatType(GetFileExtension(name).remove('.'));
     const QByteArray bytes = readWholeFile(path);
-    const int DBID = int(SetIDToUse(db));
-    db.insert("binObj",
-              {DBID, format.EntryType, Root::Images, name, path, format.FormatData, now, now, bytes.size(), bytes});
+    const int DBID = insert(db, "binObj",
+                            {0, format.EntryType, owner, name, path, format.FormatData, now, now, bytes.size(), bytes});
     return {DBID, format.EntryType, name};
 }
 
-Imported ImportAudioTrack(Database &db, const QString &path) {
+Imported ImportAudioTrack(Database &db, const QString &path, int owner) {
     const QString file = QFileInfo(path).fileName(), now = timeStamp();
     const Format format = GetFormatType(GetFileExtension(file));
     const qint64 largestValue = 999000000;  // of the database itself; long recordings get all of it
     const QByteArray bytes = readWholeFile(path, largestValue);
     QString title = file, artist = file, album = "_", genre = "music", notes = "Imported by Kavetta on " + now;
-    const int DBID = int(SetIDToUse(db));
-    db.insert("TrackObj", {DBID, format.EntryType, Root::Tracks, title, path, format.FormatData, artist, album, genre,
-                           0, now, now, bytes.size(), notes, bytes});
+    if (format.FileExt == ".mp3") {
+        const KavettaL1::TrackTags tags = KavettaL1::readTrackTags(path);
+        const auto known = [](const QString &tag, const QString &otherwise) {
+            const QString name = NameSanatize(tag);
+            return name.isEmpty() || name == "None" ? otherwise : name;
+        };
+        title = known(tags.title, file);
+        artist = known(tags.performer, file);
+        album = known(tags.album, file);
+        genre = known(tags.genre, "Music");
+        if (!tags.comment.isEmpty()) notes = tags.comment;
+    }
+    const int DBID = insert(db, "TrackObj",
+                            {0, format.EntryType, owner, title, path, format.FormatData, artist, album, genre, 0, now,
+                             now, bytes.size(), notes, bytes});
     return {DBID, format.EntryType, title};
 }
 
@@ -50,16 +70,12 @@ Imported ImportVideoTrack(Database &db, const QString &path) {
     const QString name = FileSanatize(path), now = timeStamp();
     const Format format = GetFormatType(GetFileExtension(QFileInfo(path).fileName()));
     const QByteArray bytes = readWholeFile(path);
-    const int DBID = int(SetIDToUse(db));
-    db.insert("VideoObj", {DBID, format.EntryType, Root::Tracks, name, path, format.FormatData, name, name, "", 0, now,
-                           now, bytes.size(), "Imported by Kavetta on " + now, bytes});
+    const int DBID = insert(db, "VideoObj",
+                            {0, format.EntryType, Root::Tracks, name, path, format.FormatData, name, name, "", 0, now,
+                             now, bytes.size(), "Imported by Kavetta on " + now, bytes});
     return {DBID, format.EntryType, name};
 }
 
 void MakeBinDataBelongTo(Database &db, int binID, int binBelongsToID) {
     db.run("update binObj set binBelongsToID=:owner where binID=:binID", {{"owner", binBelongsToID}, {"binID", binID}});
-}
-
-void MakeTrackDataBelongTo(Database &db, int toID, int toBelongsToID) {
-    db.run("update TrackObj set toBelongsToID=:owner where toID=:toID", {{"owner", toBelongsToID}, {"toID", toID}});
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/database.h"
+#include "core/kinds.h"
 
 // A file of the disk as a stored object. Each import gives the new object or throws, and then nothing was stored: a
 // Refused when it lies with the file, so that others can still be imported.
@@ -14,12 +15,11 @@ struct Imported {
     int EntryType;
     QString DisplayName;
 };
-Imported ImportImageFile(Database &db, const QString &path);   // a file of any kind; the images' root owns it
-Imported ImportAudioTrack(Database &db, const QString &path);  // named by its tags; the tracks' root owns it
-Imported ImportVideoTrack(Database &db, const QString &path);  // the tracks' root owns it too
-
+// A file of any kind
+Imported ImportImageFile(Database &db, const QString &path, int owner = Root::Images);
+Imported ImportAudioTrack(Database &db, const QString &path, int owner = Root::Tracks);  // named by its tags
+Imported ImportVideoTrack(Database &db, const QString &path);                            // the tracks' root owns it
 void MakeBinDataBelongTo(Database &db, int binID, int binBelongsToID);
-void MakeTrackDataBelongTo(Database &db, int toID, int toBelongsToID);
 
 // The whole file, unless it is too large for the database or another program is still writing to it.
 constexpr qint64 largestFile = 980123456;

@@ -51,6 +51,7 @@ QTreeWidgetItem *TreeViewNodeSearchByText(KavettaM &w, const QString &text);
 
 // Icons, by the names of the files in images/treeview
 QIcon icon(const QString &IconFile);
+QString iconOfFile(const QString &name);                // the one for a kind of file; empty for most
 void ChangeIcon(KavettaM &w, const QString &IconFile);  // of the current item; "_ask_" lets the user choose
 
 // Gives the stored file behind the current item another format; a track or a movie becomes a new object.

@@ -1,0 +1,120 @@
+#include "editor/insert_images.h"
+
+#include <QBuffer>
+#include <QClipboard>
+#include <QFile>
+#include <QGuiApplication>
+#include <QMimeData>
+#include <QTextEdit>
+
+#include "core/formats.h"
+#include "core/ids.h"
+#include "core/kinds.h"
+#include "core/names.h"
+#include "editor/edit.h"
+#include "editor/images.h"
+#include "lang/texts.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "tree/copy.h"
+#include "tree/tree.h"
+
+static void insertPicture(QTextEdit *editor, const QImage &picture, int DBID) {
+    editor->textCursor().insertImage(picture, "cid:" + QString::number(DBID));
+    editor->ensureCursorVisible();
+}
+
+void KVObject::SaveImage(KavettaM &w, int binID, int binBelongsToID, const QString &binDisplayName,
+                         const QImage &qtImageData) {
+    QBuffer data;
+    if (!qtImageData.save(&data, "PNG")) throw Failure("There is no picture to store.");
+    const QString now = timeStamp();
+    Database(w.DBName).insert("BinObj", {binID, 503, binBelongsToID, binDisplayName, binDisplayName,
+                                         GetFormatType("png").FormatData, now, now, data.size(), data.data()});
+}
+
+// Stores the picture and hangs it into the tree, where it becomes the current item.
+static void addPicture(KavettaM &w, QTreeWidgetItem *parent, int owner, int DBID, const QString &name,
+                       const QImage &picture) {
+    KVObject::SaveImage(w, DBID, owner, name, picture);
+    QTreeWidgetItem *item = AddItemToTree(w, parent, DBID, name, 503);
+    item->setIcon(0, KVTree::icon("_image.png"));
+    // Alone, even while Ctrl is held down for the command
+    w.KVGui.tvKavetta->setCurrentItem(item, 0, QItemSelectionModel::ClearAndSelect);
+}
+
+int KVObject::SaveImageFromClipBoard(KavettaM &w, const QString &SuggestedName) {
+    if (!databaseIsOpen(w)) return -1;
+    const QImage picture = QGuiApplication::clipboard()->image();
+    if (picture.isNull()) return -1;
+    const int DBID = int(SetIDToUse(w.DBName));
+    const QString name = SuggestedName.isEmpty() ? "Kavetta Screenshot " + QString::number(DBID) : SuggestedName;
+    addPicture(w, w.KVGui.tvKavetta->find(Root::New), Root::New, DBID, name, picture);
+    return DBID;
+}
+
+void Edit::InsertImage(KavettaM &w) {
+    const ActiveEditor active = GetActiveEditor(w);
+    const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
+    QTreeWidgetItem *page = w.KVGui.tvKavetta->find(active.DBID);
+    if (active.DBID <= Root::New || !active.txtEditor || active.txtEditor->isReadOnly() || !page) return;
+    if (!item || !isImage(itemType(item))) return;
+    const int copy = CopyObject(w, page, itemId(item), item->text(0), itemType(item));
+    const QImage picture = Image::GetImageData(w, copy);
+    if (picture.isNull()) throw Failure("\"" + item->text(0) + "\" can't be shown, so the text stays as it was.");
+    insertPicture(active.txtEditor, picture, copy);
+}
+
+// Where a new picture belongs, by the editor that shows it
+struct Place {
+    QTreeWidgetItem *parent;
+    int owner;
+    QString name;
+};
+static Place placeFor(KavettaM &w, const Edit::ActiveEditor &active) {
+    const Ui_Kavetta &gui = w.KVGui;
+    QTreeWidgetItem *fresh = gui.tvKavetta->find(Root::New);
+    if (active.txtEditor == gui.txtDF) return {fresh, Root::New, "DFImage.png"};
+    if (active.txtEditor == gui.txtEmailAccountsSignature)
+        return {fresh, gui.stabSetupEmailAccounts->whatsThis().toInt(), "SignatureImage.png"};
+    QTreeWidgetItem *page = active.DBID > Root::New ? gui.tvKavetta->find(active.DBID) : nullptr;
+    return {page, active.DBID, page ? page->text(0) : QString()};
+}
+
+static void insertNewPicture(KavettaM &w, const QImage &picture) {
+    const Edit::ActiveEditor active = Edit::GetActiveEditor(w);
+    if (active.DBID < 0 || !active.txtEditor || active.txtEditor->isReadOnly()) return;
+    const Place place = placeFor(w, active);
+    if (!place.parent) return;
+    const int parent = itemId(place.parent), DBID = int(SetIDToUse(w.DBName));
+    const auto name = prompt(w, GetMsgHTML(3030), place.name + QString::number(DBID) + ".png");
+    if (!name) return;
+    // Stored first: a text must not name a picture that isn't there.
+    addPicture(w, w.KVGui.tvKavetta->find(parent), place.owner, DBID, *name, picture);
+    insertPicture(active.txtEditor, picture, DBID);
+}
+
+void Edit::PasteImage(KavettaM &w) { PasteImageFromMime(w, QGuiApplication::clipboard()->mimeData()); }
+
+void Edit::PasteImageFromMime(KavettaM &w, const QMimeData *mimeData) {
+    if (!databaseIsOpen(w)) return;
+    QImage picture = qvariant_cast<QImage>(mimeData->imageData());
+    const QString path = mimeData->urls().value(0).toLocalFile();
+
+    const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
+    if (item && mimeData->formats().value(0) == "application/x-qabstractitemmodeldatalist")
+        isImage(itemType(item)) && itemType(item) != Entry::Image ? InsertImage(w) : InsertAsLink(w);
+
+    const QStringList shownInTexts = {".bmp", ".gif", ".jpg", ".png"};
+    if (std::any_of(shownInTexts.begin(), shownInTexts.end(),
+                    [&](const QString &extension) { return path.toLower().indexOf(extension) > 0; })) {
+        QFile file(path);
+        file.open(QIODevice::ReadOnly);
+        picture = Image::decode(file.readAll());
+        if (picture.isNull()) throw Failure("\"" + path + "\" can't be read as a picture.");
+        QGuiApplication::clipboard()->setImage(picture);
+    } else if (!path.isEmpty() && !w.ImportFiles({path}, false, false).isEmpty()) {
+        InsertAsLink(w);
+    }
+    if (!picture.isNull()) insertNewPicture(w, picture);
+}

@@ -1,0 +1,55 @@
+// What is dropped on the window. Every drop counts as a copy: a program that were told "moved" might delete the
+// original.
+#include <QDropEvent>
+#include <QMimeData>
+#include <QTimer>
+
+#include "editor/insert_images.h"
+#include "mainwindow/kavettam.h"
+
+static void collect(KavettaM &w, const QMimeData *dropped) {
+    for (const QUrl &url : dropped->urls()) {
+        const QString path = url.isLocalFile() ? url.toLocalFile() : url.toString();
+        w.KVGui.lstDroppedFiles->addItem(path);
+        w.DroppedFiles << path;
+    }
+}
+
+static void acceptCopy(QDropEvent *event) {
+    event->setDropAction(Qt::CopyAction);
+    event->accept();
+}
+
+void KavettaM::lstDroppedFiles_dragEnterEvent(QDragEnterEvent *event) { acceptCopy(event); }
+void KavettaM::lstDroppedFiles_dragMoveEvent(QDragMoveEvent *event) { acceptCopy(event); }
+void KavettaM::lstDroppedFiles_dropEvent(QDropEvent *event) {
+    if (!event->mimeData()->hasUrls()) return event->ignore();
+    collect(*this, event->mimeData());
+    acceptCopy(event);
+}
+
+void KavettaM::txtSearchFor_dragEnterEvent(QDragEnterEvent *event) { acceptCopy(event); }
+void KavettaM::txtSearchFor_dragMoveEvent(QDragMoveEvent *event) { acceptCopy(event); }
+void KavettaM::txtSearchFor_dropEvent(QDropEvent *event) {
+    acceptCopy(event);
+    if (KVGui.tabMainL->currentWidget() != KVGui.tabTreeView || !event->mimeData()->hasUrls()) return;
+    collect(*this, event->mimeData());
+    // The program that the files come from stands still until the drop has ended.
+    QTimer::singleShot(0, this, [this] { guard(*this, [this] { on_btnImportDropped_clicked(); }); });
+}
+
+// What the editors take is inserted as if it were pasted. The drag is told "not taken", so that nothing leaves the tree.
+static void paste(KavettaM &w, QDropEvent *event) {
+    Edit::PasteImageFromMime(w, event->mimeData());
+    event->ignore();
+}
+
+void KavettaM::txtDocEditor_dragEnterEvent(QDragEnterEvent *event) { acceptCopy(event); }
+void KavettaM::txtDocEditor_dragMoveEvent(QDragMoveEvent *event) { acceptCopy(event); }
+void KavettaM::txtDocEditor_dropEvent(QDropEvent *event) { paste(*this, event); }
+void KavettaM::txtEmailEditor_dragEnterEvent(QDragEnterEvent *event) { acceptCopy(event); }
+void KavettaM::txtEmailEditor_dragMoveEvent(QDragMoveEvent *event) { acceptCopy(event); }
+void KavettaM::txtEmailEditor_dropEvent(QDropEvent *event) { paste(*this, event); }
+void KavettaM::txtTIMEditor_dragEnterEvent(QDragEnterEvent *event) { acceptCopy(event); }
+void KavettaM::txtTIMEditor_dragMoveEvent(QDragMoveEvent *event) { acceptCopy(event); }
+void KavettaM::txtTIMEditor_dropEvent(QDropEvent *event) { paste(*this, event); }

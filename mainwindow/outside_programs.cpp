@@ -1,0 +1,141 @@
+// Objects opened in the programs that they were made with
+#include <QDir>
+#include <QFile>
+#include <QProcess>
+#include <QRegularExpression>
+
+#include "core/database.h"
+#include "core/kinds.h"
+#include "core/names.h"
+#include "core/paths.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "packages/encryption.h"
+
+namespace {
+
+const QString none = "_none_";
+
+struct Stored {
+    QString name, source, format;
+    QByteArray data;
+};
+
+// The format comes with packages of other people too, so it is kept from leading to another folder. Files of a kind
+// that the program doesn't know keep their own extension.
+QString extensionOf(const Stored &object) {
+    static const QRegularExpression unsafe("[^A-Za-z0-9_]");
+    static const QRegularExpression ownExtension("\\.[A-Za-z0-9]{1,10}$");
+    if (object.format.startsWith("unknown/"))
+        if (const auto own = ownExtension.match(object.name); own.hasMatch()) return own.captured();
+    return '.' + object.format.section(',', 1, 1).remove(unsafe);
+}
+
+QString exportName(int DBID, bool encrypted, const QString &treeText, const QString &extension) {
+    static const QRegularExpression blanks("[\\s[:cntrl:]]");
+    QString name = QString(encrypted ? "_tmpKV_Encrypt_%1_" : "_tmpKV_%1_").arg(DBID);
+    name += FileSanatize(treeText).replace(blanks, "_");
+    for (const QString &ending : {extension.toLower(), extension.toUpper()})
+        if (name.endsWith(ending)) name.chop(ending.size());
+    return shortFileName(name + extension);
+}
+
+bool holds(const QString &path, const QByteArray &data) {
+    QFile file(path);
+    return file.size() == data.size() && file.open(QFile::ReadOnly) && file.readAll() == data;
+}
+
+void write(const QString &path, const QByteArray &data) {
+    makeFile(
+        path,
+        [&](const QString &temporary) {
+            QFile file(temporary);
+            if (!file.open(QFile::WriteOnly) || file.write(data) != data.size() || !file.flush())
+                throw Failure(QString("%1 could not be written: %2.").arg(path, file.errorString()));
+        },
+        Existing::Replace);
+}
+
+void start(const QString &program, const QString &argument) {
+    if (!QProcess::startDetached(program, {argument}))
+        throw Failure(QString("The program %1 could not be started. The settings page of the environment lists the "
+                              "programs that open your files.")
+                          .arg(program));
+}
+
+}  // namespace
+
+void KavettaM::ShowOrPlayData(int tviType, int DBID) {
+    QTreeWidgetItem *item = KVGui.tvKavetta->find(DBID);
+    if (!item || !databaseIsOpen(*this)) return;
+    KVGui.tvKavetta->setCurrentItem(item);
+    storeEditsOf(*this, DBID);
+
+    // The tables of files, tracks and movies begin alike and end with the data.
+    const Kind &kind = kindOf(tviType);
+    Row row = Database(DBName).row(QString("select * from %1 where %2=:DBID limit 1").arg(kind.table, kind.key),
+                                   {{"DBID", DBID}});
+    if (row.isEmpty()) return;
+    const bool encrypted = Encrypt::isEncrypted(row.last().toByteArray());
+    const auto plain = Decrypt::DecryptData(*this, row.last().toByteArray());
+    if (!plain) return;
+    const Stored object = {row[3].toString(), row[4].toString(), row[5].toString(), *plain};
+    const bool isDatabase = object.format == "kavetta/db,db,0,0";
+
+    // A program may have the file open already, so it is left alone while it holds the same.
+    const QString path =
+        (isDatabase ? tmpDir() : WatchDir) + exportName(DBID, encrypted, item->text(0), extensionOf(object));
+    if (!holds(path, object.data)) {
+        if (encrypted || isDatabase)
+            QFile::remove(path);
+        else if (QFile::exists(path) && !FilesFromWatchDir.contains(path))
+            setAside(path);  // saved by another program after Kavetta had ended
+        write(path, object.data);
+    }
+    if (isDatabase) {
+        messageHtml(*this,
+                    "This opens a copy of the stored database, and what you change in it is not kept. To work with "
+                    "the database, save it as a file first and open that.");
+        return start(GetKavettaPath() + "Kavetta", path);
+    }
+    if (encrypted)
+        QFile::setPermissions(path, QFile::ReadOwner);  // changes would not come back, so the other program says so
+    else
+        watchExport(*this, path, DBID);
+    StartExtApp(DetectAppToStart(FileSanatize(object.name), object.source, object.format).first, path, DBID);
+}
+
+// The program and the extension that it was found by: that of the name, of the imported file or of the format
+std::pair<QString, QString> KavettaM::DetectAppToStart(const QString &binDisplayName, const QString &binOrgFileName,
+                                                       const QString &binFormatType) {
+    QStringList candidates;
+    for (const QString &name : {binDisplayName, binOrgFileName})
+        if (name.contains('.')) candidates << name.section('.', 1, 1);
+    candidates << (binFormatType.contains(',') ? binFormatType.section(',', 1, 1) : binFormatType.section('_', 1, 1));
+    for (const QString &candidate : candidates) {
+        const QString extension = '.' + candidate.toLower().trimmed();
+        const QComboBox &programs = *KVGui.cbxOSEnvAppFileExtRelation;
+        for (int i = programs.count() - 1; i >= 0; --i)  // the last one holds
+            if (programs.itemText(i).section(" -> ", 0, 0) == extension)
+                return {programs.itemText(i).section(" -> ", 1), extension};
+    }
+    return {none, none};
+}
+
+void KavettaM::StartExtApp(const QString &ExtApp, const QString &tmpFile, int) {
+    if (ExtApp != none) return start(ExtApp, tmpFile);
+    message(*this, 3132);
+    KVGui.tabMainR->show();
+    KVGui.tabMainR->setCurrentIndex(tabSetup);
+    KVGui.stabSetup->setCurrentWidget(KVGui.stabSetupOSEnv);
+}
+
+void KavettaM::StartExtLink(const QString &ExtLink) {
+#if defined(Q_OS_WIN)
+    start("explorer.exe", ExtLink);
+#elif defined(Q_OS_MACOS)
+    start("/usr/bin/open", ExtLink);
+#else
+    start("/usr/bin/xdg-open", ExtLink);
+#endif
+}

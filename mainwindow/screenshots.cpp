@@ -1,0 +1,54 @@
+// Pictures of the window: a part of it that the user frames with the mouse, or the web page
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QMouseEvent>
+#include <QWebEngineView>
+
+#include "editor/images.h"
+#include "editor/insert_images.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+
+void KavettaM::on_xbtnMakeScreenshotFromSelection_clicked(bool) { Image::CreateFromSelection(*this); }
+void KavettaM::on_actionMakeScreenshotFromSelection_triggered(bool) { Image::CreateFromSelection(*this); }
+void KavettaM::on_actionImageFromSelection_triggered(bool) { Image::CreateFromSelection(*this); }
+
+void KavettaM::mousePressEvent(QMouseEvent *event) {
+    if (flgRubberBand) {
+        origin = event->pos();
+        rubberband->setGeometry(QRect(origin, QSize()));
+        rubberband->show();
+    }
+    QMainWindow::mousePressEvent(event);
+}
+
+void KavettaM::mouseMoveEvent(QMouseEvent *event) {
+    if (rubberband->isVisible()) rubberband->setGeometry(QRect(origin, event->pos()).normalized());
+    QMainWindow::mouseMoveEvent(event);
+}
+
+void KavettaM::mouseReleaseEvent(QMouseEvent *event) { QMainWindow::mouseReleaseEvent(event); }
+
+void KavettaM::CopyImageFromSelection() {
+    guard(*this, [&] {
+        if (!flgRubberBand) return;
+        flgRubberBand = false;
+        const QRect frame = rubberband->geometry();
+        rubberband->hide();
+        const bool isClick = frame.width() <= 2 || frame.height() <= 2;
+        const QPixmap picture = isClick ? QPixmap() : grab(frame);
+        on_xbtnViewAll_clicked();
+        Image::Clear(*this);
+        if (picture.isNull()) return;  // a way out for whoever wants none
+        QGuiApplication::clipboard()->setPixmap(picture);
+        Image::GetImageData(*this, KVObject::SaveImageFromClipBoard(*this));
+    });
+}
+
+void KavettaM::on_actionMakeScreenshotFromPage_triggered(bool) { on_xbtnMakeScreenshotFromPage_clicked(); }
+void KavettaM::on_xbtnMakeScreenshotFromPage_clicked(bool) {
+    QWebEngineView *view = GetActiveWeb().second;
+    const int scrollBar = 20;
+    QGuiApplication::clipboard()->setPixmap(view->grab(view->rect().adjusted(0, 0, -scrollBar, -scrollBar)));
+    KVObject::SaveImageFromClipBoard(*this, view->url().toString());
+}

@@ -1,0 +1,37 @@
+// A page whose name holds "slideshow" shows its pictures one after another. "Holiday slideshow (8)" changes every 8
+// seconds.
+#include "core/database.h"
+#include "core/references.h"
+#include "editor/images.h"
+#include "mainwindow/documents.h"
+#include "mainwindow/kavettam.h"
+
+static int interval(const QString &name) {
+    const int open = name.indexOf('('), close = name.indexOf(')');
+    const QString text = name.mid(open + 1, close - open - 1);
+    const bool isNumber = open >= 0 && close > open && QRegularExpression("^[0-9]+$").match(text).hasMatch();
+    const int seconds = isNumber ? text.toInt() : 0;  // 0 also when it is too long for a number
+    const int day = 24 * 60 * 60;
+    return seconds < 5 ? 1000 : qMin(seconds, day) * 1000;
+}
+
+void KavettaM::LoadSlideShow() {
+    const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
+    if (!item) return;
+    const QVariant name =
+        Database(DBName).value("select docDisplayName from DocObj where docID=:DBID limit 1", {{"DBID", itemId(item)}});
+    SlideList = ScanForCIDs(Doc::GetDocDataOnly(*this, itemId(item)));
+    idxSlideShow = -1;
+    SlideShowTimer.start(interval(name.toString()));
+    KVGui.tabMainR->setCurrentIndex(tabImages);
+}
+
+void KavettaM::SlideShow() {
+    if (SlideList.isEmpty()) return SlideShowTimer.stop();
+    idxSlideShow = (idxSlideShow + 1) % SlideList.size();
+    KVGui.fraImageTools->hide();
+    Image::GetImageData(*this, SlideList[idxSlideShow].toInt());
+}
+
+void KavettaM::on_actionStopSlideShow_triggered(bool) { SlideShowTimer.start(); }  // goes on where it was stopped
+void KavettaM::on_actionImageStopSlideShow_triggered(bool) { SlideShowTimer.stop(); }

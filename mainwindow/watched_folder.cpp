@@ -1,0 +1,208 @@
+#include "mainwindow/watched_folder.h"
+
+#include <QApplication>
+#include <QDir>
+#include <QThread>
+#include <functional>
+#ifdef Q_OS_LINUX
+#include <fcntl.h>
+#include <signal.h>
+#endif
+
+#include "core/kinds.h"
+#include "core/paths.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "packages/encryption.h"
+#include "transfer/import_files.h"
+#include "tree/tree.h"
+
+namespace {
+
+// Parts of the names that editors give to files beside an open one, and of this program's own
+const char *const passedOver =
+    "~ $ .aff .asc .dat .dic lock .lck .swp .tmp .temp # ; , _tmpkv_dbdata_ _tmpkv_languagepack_ _tmpkv_encrypt_ "
+    "_tmpkv_nowplaying_ _tmpkv_downloaded_ _tmpkv_downloading_";
+
+bool isPassedOver(const QString &name) {
+    if (name.startsWith('.')) return true;
+    static const QStringList parts = QString(passedOver).split(' ');
+    for (const QString &part : parts)
+        if (name.contains(part, Qt::CaseInsensitive)) return true;
+    return false;
+}
+
+// An open object that was saved under another name too, say as PDF. What an editor writes beside a file while it saves
+// begins with that file's whole name.
+bool isSavedCopy(const KavettaM &w, const QString &name) {
+    bool known = false;
+    for (auto it = w.FilesFromWatchDir.cbegin(); it != w.FilesFromWatchDir.cend(); ++it) {
+        if (!it->DBID) continue;
+        if ((w.WatchDir + name).startsWith(it.key())) return false;
+        known |= it->DBID == markedObject(name);
+    }
+    return known;
+}
+
+bool hasChanged(WatchedFile &file, const QString &path) {
+    const QFileInfo now(path);
+    if (file.size == now.size() && file.modified == now.lastModified()) return false;
+    file = {now.size(), now.lastModified(), file.DBID};
+    return true;
+}
+
+// Another program may be in the middle of saving.
+void waitUntilWritten(const QString &path) {
+    for (int i = 0; i < 50; ++i) {
+        if (QFileInfo(path).lastModified().msecsTo(QDateTime::currentDateTime()) > 300) return;
+        QThread::msleep(100);
+    }
+}
+
+// Whether another program has the file open to write to it. A slow copy may pause longer than from one look to the
+// next.
+bool isBeingWritten(const QString &path) {
+#ifdef Q_OS_LINUX
+    QFile file(path);
+    if (!file.open(QFile::ReadOnly)) return false;
+    // The system grants a lease for reading only while nobody writes. Someone who comes right now costs a signal.
+    fcntl(file.handle(), F_SETSIG, SIGURG);
+    if (fcntl(file.handle(), F_SETLEASE, F_RDLCK) != 0) return errno == EAGAIN;
+    fcntl(file.handle(), F_SETLEASE, F_UNLCK);
+#else
+    Q_UNUSED(path)
+#endif
+    return false;
+}
+
+// An object that was encrypted since it was opened stays encrypted.
+void storeEdit(KavettaM &w, const QString &path, int DBID) {
+    const QByteArray bytes = readWholeFile(path);
+    Database db(w.DBName);
+    for (const Kind &kind : allKinds()) {
+        if (kind.data.isEmpty()) continue;
+        const QVariant start =
+            db.value(QString("select substr(%1, 1, 11) from %2 where %3=:DBID").arg(kind.data, kind.table, kind.key),
+                     {{"DBID", DBID}});
+        if (!start.isValid()) continue;
+        const bool encrypted = Encrypt::isEncrypted(start.toByteArray());
+        db.run(QString("update %1 set %2=:data where %3=:DBID").arg(kind.table, kind.data, kind.key),
+               {{"data", encrypted ? QVariant(QString::fromLatin1(Encrypt::EncryptData(w, bytes))) : QVariant(bytes)},
+                {"DBID", DBID}});
+        return;
+    }
+    throw Refused("It was deleted here while another program had it open. Save it there under a new name to keep it.");
+}
+
+void importFile(KavettaM &w, QString path) {
+    ObjectTree &tree = *w.KVGui.tvKavetta;
+    const QTreeWidgetItem *current = tree.currentItem();
+    const int before = current ? itemId(current) : -1;
+    if (markedObject(QFileInfo(path).fileName())) path = setAside(path);
+    tree.setCurrentItem(tree.find(Root::New));
+    WatchedFile stored;
+    hasChanged(stored, path);
+    try {
+        if (!w.ImportFiles({path}, false, true).isEmpty() && !hasChanged(stored, path)) QFile::remove(path);
+    } catch (...) {
+        tree.setCurrentItem(tree.find(before));
+        throw;
+    }
+}
+
+// One look at the folder. The last one does not wait for another. Gives what can't be stored, each thing once.
+QStringList look(KavettaM &w, bool last) {
+    QStringList problems;
+    const auto storeWhenReady = [&](const QString &path, const std::function<void()> &store) {
+        WatchedFile &file = w.FilesFromWatchDir[path];
+        const bool changed = hasChanged(file, path);
+        if (!file.waits || (!last && (changed || file.refused))) return;
+        if (last) {
+            waitUntilWritten(path);
+            hasChanged(file, path);
+        }
+        try {
+            store();
+            file.waits = false;
+        } catch (const Refused &reason) {
+            if (!last && hasChanged(file, path)) return;  // written to while it was read
+            file.refused = true;
+            problems << reason.html;
+        } catch (const Failure &failure) {  // another program uses the database: the next look tries again
+            if (last) problems << failure.html;
+        }
+    };
+
+    for (const QString &path : w.FilesFromWatchDir.keys())
+        if (const int DBID = w.FilesFromWatchDir[path].DBID; DBID && QFileInfo::exists(path))
+            storeWhenReady(path, [&] {
+                try {
+                    storeEdit(w, path, DBID);
+                } catch (const Refused &reason) {
+                    throw Refused("<b>" + QFileInfo(path).fileName().section('_', 3).toHtmlEscaped() +
+                                      "</b><br>What you changed in another program is not in the database yet. " +
+                                      reason.html,
+                                  Failure::Html);
+                }
+            });
+
+    // A folder of the user's keeps its new files until the next start.
+    if (last && !w.WatchDir.startsWith(tmpDir())) return problems;
+    for (const QString &name : QDir(w.WatchDir).entryList(QDir::Files)) {
+        const QString path = w.WatchDir + name;
+        if (w.FilesFromWatchDir.value(path).DBID || isPassedOver(name) || !QFileInfo::exists(path)) continue;
+        if (name.contains("_tmpKV_") && !isSavedCopy(w, name)) continue;
+        if (last || !isBeingWritten(path)) storeWhenReady(path, [&] { importFile(w, path); });
+    }
+    for (const QString &path : w.FilesFromWatchDir.keys())
+        if (!w.FilesFromWatchDir[path].DBID && !QFileInfo::exists(path)) w.FilesFromWatchDir.remove(path);
+    return problems;
+}
+
+}  // namespace
+
+void KavettaM::CheckWatchDir() {
+    // An import selects its item in the tree: never under a question about another one, a menu or a drag.
+    const bool inTheMiddle = QApplication::activeModalWidget() || QApplication::activePopupWidget() ||
+                             QApplication::mouseButtons() != Qt::NoButton;
+    if (!DBOpenWentFine || WatchDir.isEmpty() || inTheMiddle) return;
+    if (const QStringList problems = look(*this, false); !problems.isEmpty())
+        messageHtml(*this, problems.join("<br><br>"));
+}
+
+bool storeLastFiles(KavettaM &w) {
+    if (w.WatchDir.isEmpty()) return true;
+    const QStringList problems = look(w, true);
+    return problems.isEmpty() ||
+           askHtml(w, problems.join("<br><br>") +
+                          "<br><br><b>This will be lost when Kavetta ends. End it all the same?</b>");
+}
+
+void watchExport(KavettaM &w, const QString &path, int DBID) {
+    const QFileInfo now(path);
+    w.FilesFromWatchDir[path] = {now.size(), now.lastModified(), DBID, false};
+}
+
+void storeEditsOf(KavettaM &w, int DBID) {
+    for (auto it = w.FilesFromWatchDir.begin(); it != w.FilesFromWatchDir.end(); ++it) {
+        if (it->DBID != DBID || !QFileInfo::exists(it.key())) continue;
+        hasChanged(*it, it.key());
+        if (!it->waits) continue;
+        waitUntilWritten(it.key());
+        hasChanged(*it, it.key());
+        storeEdit(w, it.key(), DBID);
+        it->waits = false;
+    }
+}
+
+int markedObject(const QString &fileName) {
+    return fileName.startsWith("_tmpKV_") ? fileName.section('_', 2, 2).toInt() : 0;
+}
+
+QString setAside(const QString &path) {
+    const QFileInfo file(path);
+    const QString name = file.fileName().section('_', 3);
+    QString target = file.path() + '/' + name;
+    for (int i = 2; QFileInfo::exists(target); ++i) target = QString("%1/%2_%3").arg(file.path()).arg(i).arg(name);
+    return QFile::rename(path, target) ? target : path;
+}

@@ -1,0 +1,272 @@
+#include <QDropEvent>
+#include <QMimeData>
+
+#include "core/formats.h"
+#include "core/kinds.h"
+#include "packages/encryption.h"
+#include "tests/window.h"
+#include "tree/tree.h"
+
+// Files on their way into the database and out to their own programs
+class Files : public QObject, protected Program {
+    Q_OBJECT
+
+private slots:
+    void init() { folder.reset(new QTemporaryDir); }
+    void filesOfAllKindsArrive();
+    void theWatchedFolderLosesNothing();
+    void editsInOtherProgramsComeBack();
+    void editsOutliveTheEnd();
+    void otherProgramsAreFound_data();
+    void otherProgramsAreFound();
+
+private:
+    void openWithFastWatch() {
+        restart();
+        w().WatchDirTimer.setInterval(60);
+    }
+    QString write(const QString &path, const QByteArray &bytes, QFile::OpenMode mode = QFile::WriteOnly) {
+        QFile file(path);
+        if (!file.open(mode) || file.write(bytes) != bytes.size()) qFatal("%s", qPrintable(file.errorString()));
+        return path;
+    }
+    QString tooLarge(const QString &path) {
+        QFile file(write(path, "x"));
+        file.resize(980123457);
+        return path;
+    }
+    void drop(QWidget *target, const QStringList &paths) {
+        QMimeData data;
+        QList<QUrl> urls;
+        for (const QString &path : paths) urls << QUrl::fromLocalFile(path);
+        data.setUrls(urls);
+        QDragEnterEvent enter(QPoint(5, 5), Qt::MoveAction | Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+        QApplication::sendEvent(target, &enter);
+        QDropEvent event(QPointF(5, 5), Qt::MoveAction | Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+        QApplication::sendEvent(target, &event);
+        QCOMPARE(event.dropAction(), Qt::CopyAction);
+    }
+    // The data of the object that was imported from the path
+    Row stored(const QString &path) {
+        for (const char *sql : {"select binData, binBelongsToID, binType, binID from binObj where binOrgFileName=:path",
+                                "select toData, toBelongsToID, toType, toID from TrackObj where toOrgFileName=:path",
+                                "select voData, voBelongsToID, voType, voID from VideoObj where voOrgFileName=:path"})
+            if (const Row row = db().row(sql, {{"path", path}}); !row.isEmpty()) return row;
+        return {};
+    }
+    QByteArray data(int DBID) {
+        return db().value("select binData from binObj where binID=:id", {{"id", DBID}}).toByteArray();
+    }
+    QTreeWidgetItem *imported(const QString &name) { return KVTree::TreeViewNodeSearchByText(w(), name); }
+    // Imports a text and opens it with a program that does nothing; gives the identifier and the file it lies in.
+    std::pair<int, QString> openOutside(const QString &name, const QByteArray &text) {
+        gui().cbxOSEnvAppFileExtRelation->addItem(".txt -> /bin/true");
+        gui().cbxOSEnvAppFileExtRelation->addItem(".kra -> /bin/true");
+        w().ImportFiles({write(folder->filePath(name), text)}, false, false);
+        const int DBID = itemId(gui().tvKavetta->currentItem());
+        gui().actionView->trigger();
+        const QStringList files = QDir(w().WatchDir).entryList({QString("_tmpKV_%1_*").arg(DBID)});
+        return {DBID, w().WatchDir + files.value(0)};
+    }
+
+    std::unique_ptr<QTemporaryDir> folder;
+};
+
+void Files::filesOfAllKindsArrive() {
+    start();
+    QStringList names = {"a%20b.txt",
+                         "two\nlines.txt",
+                         "no ending",
+                         ".hidden",
+                         "back\\slash.doc",
+                         "Grüße 你好.PDF",
+                         QString(200, 'x') + ".odt",
+                         "archive.tar.gz",
+                         "it's \"quoted\" & <b>.html"};
+    for (const Format &format : formatTable())
+        if (const QString name = "file." + format.extension; !names.contains(name)) names << name;
+    for (int i = 0; names.size() < 200; ++i) names << QString("picture %1.jpg").arg(i);
+    QHash<QString, QByteArray> files;
+    for (const QString &name : names) {
+        QByteArray bytes(1 + files.size() * 37, '\0');
+        for (int i = 0; i < bytes.size(); ++i) bytes[i] = char(i * 31 + files.size());
+        if (name == "no ending") bytes.clear();
+        files.insert(write(folder->filePath(name), bytes), bytes);
+    }
+    const auto field = [](const char *text) { return QByteArray(text).leftJustified(30, '\0'); };
+    const QByteArray song =
+        "sound TAG" + field("Song*") + field("") + field("Album") + "1999" + field("Live") + char(17);
+    const QString tagged = write(folder->filePath("Track 1.MP3"), song);
+    files.insert(tagged, song);
+    const QString large = tooLarge(folder->filePath("large.iso"));
+    QStringList dropped = files.keys();
+    dropped << large << folder->filePath("gone.txt") << folder->path();
+
+    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(Root::Documents));
+    {
+        DialogAnswers answers({"ok"});
+        drop(gui().txtSearchFor, dropped);
+        QTRY_COMPARE_WITH_TIMEOUT(answers.said.size(), 1, 60000);
+        for (const char *word : {"large.iso", "980 MB", "gone.txt", "not there any more", "folder"})
+            QVERIFY2(answers.said[0].contains(word), word);
+    }
+    QVERIFY(!gui().pbarKavetta->isVisible());
+    QCOMPARE(gui().lstDroppedFiles->count() + w().DroppedFiles.size(), 0);
+    QVERIFY(stored(large).isEmpty());
+    for (auto it = files.cbegin(); it != files.cend(); ++it) {
+        const Row row = stored(it.key());
+        QVERIFY2(!row.isEmpty(), qPrintable(it.key()));
+        QVERIFY2(row[0].toByteArray() == it.value(), qPrintable(it.key()));
+        QCOMPARE(row[1].toInt(), isMovie(row[2].toInt()) ? int(Root::Tracks) : int(Root::Documents));
+        QCOMPARE(itemType(gui().tvKavetta->find(row[3].toInt())), row[2].toInt());
+        QVERIFY(QFile::exists(it.key()));
+    }
+    QCOMPARE(
+        db().row("select toDisplayName, toArtist, toAlbum, toGenre, toNotes from TrackObj where toOrgFileName=:path",
+                 {{"path", tagged}}),
+        Row({"Song_", "Track 1.MP3", "Album", "Rock", "Live"}));
+}
+
+void Files::theWatchedFolderLosesNothing() {
+    start();
+    db().run("insert into ImportSettings values ('N', 10, '', :folder)", {{"folder", folder->path()}});
+    openWithFastWatch();
+    const QString lock = write(folder->filePath("clock.txt"), "12:00");
+    const QString growing = write(folder->filePath("growing.txt"), "");
+    for (int i = 0; i < 10; ++i) {
+        write(growing, "line\n", QFile::Append);
+        QTest::qWait(40);
+        QVERIFY(!imported("growing.txt"));
+    }
+    {
+        QFile slow(growing);  // a copy that makes a pause
+        QVERIFY(slow.open(QFile::Append));
+        QTest::qWait(300);
+        QVERIFY(!imported("growing.txt"));
+    }
+    QTRY_VERIFY(!QFile::exists(growing));
+    QCOMPARE(stored(growing)[0].toByteArray(), QByteArray("line\n").repeated(10));
+    QCOMPARE(itemId(imported("growing.txt")->parent()), int(Root::New));
+    {
+        DialogAnswers answers({"ok"});  // told once, although the folder is looked at again and again
+        tooLarge(folder->filePath("large.iso"));
+        QTRY_COMPARE(answers.said.size(), 1);
+        QVERIFY(answers.said[0].contains("980 MB"));
+        QTest::qWait(300);
+    }
+    w().WatchDirTimer.stop();
+    write(folder->filePath("late.txt"), "late");
+    openWithFastWatch();
+    {
+        DialogAnswers answers({"ok"});
+        QTRY_VERIFY(imported("late.txt"));
+        QTRY_COMPARE(answers.said.size(), 1);
+    }
+    QVERIFY(QFile::exists(lock));
+    QVERIFY(QFile::exists(folder->filePath("large.iso")));
+}
+
+void Files::editsInOtherProgramsComeBack() {
+    start();
+    openWithFastWatch();
+    const auto [DBID, file] = openOutside("clock, list.txt", "Milk");
+    QCOMPARE(QFileInfo(file).fileName(), QString("_tmpKV_%1_clock__list.txt").arg(DBID));
+    write(file, "Milk\nEggs");
+    QTRY_COMPARE(data(DBID), QByteArray("Milk\nEggs"));
+
+    // Opening again before the edit is back, while the program still has the file
+    w().WatchDirTimer.stop();
+    QFile program(file);
+    QVERIFY(program.open(QFile::Append));
+    program.write("\nBread");
+    program.flush();
+    gui().actionView->trigger();
+    QCOMPARE(data(DBID), QByteArray("Milk\nEggs\nBread"));
+    program.write("\nTea");
+    program.close();
+    w().WatchDirTimer.start();
+    QTRY_COMPARE(data(DBID), QByteArray("Milk\nEggs\nBread\nTea"));
+
+    // Saved as PDF beside it: a new object with a name of its own
+    write(w().WatchDir + QString("_tmpKV_%1_list.pdf").arg(DBID), "%PDF");
+    QTRY_VERIFY(imported("list.pdf"));
+
+    // Encrypted meanwhile: the edit must not uncover it
+    w().PasswdPrivate = "secret";
+    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(DBID));
+    QVERIFY(Encrypt::EncryptTreeItem(w(), DBID, 600, "secret"));
+    write(file, "Cheese");
+    const QByteArray before = data(DBID);
+    QTRY_VERIFY(data(DBID) != before);
+    QVERIFY(Encrypt::isEncrypted(data(DBID)));
+    QCOMPARE(Decrypt::DecryptData(w(), data(DBID)).value_or(""), QByteArray("Cheese"));
+
+    // Opened encrypted, it can be read only, since its changes would not come back
+    gui().actionView->trigger();
+    const QString readable = w().WatchDir + QString("_tmpKV_Encrypt_%1_clock__list.txt").arg(DBID);
+    QCOMPARE(QFileInfo(readable).permissions() & (QFile::WriteOwner | QFile::ReadGroup | QFile::ReadOther), 0);
+}
+
+void Files::editsOutliveTheEnd() {
+    start();
+    db().run("insert into ImportSettings values ('N', 10, '', :folder)", {{"folder", folder->path()}});
+    restart();
+    const auto [DBID, file] = openOutside("drawing.kra", "one");
+    QVERIFY(file.endsWith("_drawing.kra"));
+    write(file, "two");
+    restart();  // at once
+    QCOMPARE(data(DBID), QByteArray("two"));
+    QVERIFY(!QFile::exists(file));
+
+    // The other program goes on and saves after the end: that file is kept, also when the object is opened again.
+    write(file, "three");
+    restart();
+    QVERIFY(QFile::exists(file));
+    gui().cbxOSEnvAppFileExtRelation->addItem(".kra -> /bin/true");
+    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(DBID));
+    gui().actionView->trigger();
+    w().WatchDirTimer.setInterval(60);
+    QTRY_VERIFY(stored(folder->filePath("drawing_2.kra")).value(0) == "three" ||
+                stored(folder->filePath("2_drawing.kra")).value(0) == "three");
+}
+
+void Files::otherProgramsAreFound_data() {
+    QTest::addColumn<QString>("name");
+    QTest::addColumn<QString>("source");
+    QTest::addColumn<QString>("format");
+    QTest::addColumn<QString>("program");
+    QTest::newRow("last entry holds") << "a.pdf"
+                                      << ""
+                                      << "application/pdf,pdf,210,0"
+                                      << "/opt/my viewer";
+    QTest::newRow("capitals in the name") << "a.PDF"
+                                          << ""
+                                          << ""
+                                          << "/opt/my viewer";
+    QTest::newRow("capitals in the list") << "a.xyz"
+                                          << ""
+                                          << "a/b,xyz,1,0"
+                                          << "_none_";
+    QTest::newRow("by source") << "archive.tar.gz"
+                               << "/home/archive.zip"
+                               << "a/b,pdf,1,0"
+                               << "/bin/unzip";
+    QTest::newRow("by format") << "archive.tar.gz"
+                               << "/home/archive"
+                               << "a/b,pdf,1,0"
+                               << "/opt/my viewer";
+}
+
+void Files::otherProgramsAreFound() {
+    QFETCH(QString, name);
+    QFETCH(QString, source);
+    QFETCH(QString, format);
+    if (!QString(QTest::currentDataTag()).compare("last entry holds")) start();
+    gui().cbxOSEnvAppFileExtRelation->clear();
+    gui().cbxOSEnvAppFileExtRelation->addItems(
+        {".pdf -> /bin/first", ".XYZ -> /bin/x", ".zip -> /bin/unzip", ".pdf -> /opt/my viewer"});
+    QTEST(w().DetectAppToStart(name, source, format).first, "program");
+}
+
+JOURNEY(Files)
+#include "files.moc"

@@ -1,0 +1,313 @@
+#include <QClipboard>
+#include <QMimeData>
+
+#include "core/references.h"
+#include "mainwindow/messages.h"
+#include "tests/window.h"
+#include "tree/tree.h"
+
+// Pictures on their own page, in texts, and taken from the window
+class Pictures : public QObject, protected Program {
+    Q_OBJECT
+
+private slots:
+    void showInTextsForGood();
+    void fitThePage_data();
+    void fitThePage();
+    void areStoredAsShown_data();
+    void areStoredAsShown();
+    void areNeverReplacedByNothing();
+    void stayEncrypted();
+    void ofTheWindow();
+    void oneAfterAnother();
+
+private:
+    // Red, with a blue corner at the top left that tells how it was turned
+    static QImage picture(int width, int height) {
+        QImage image(width, height, QImage::Format_RGB32);
+        image.fill(Qt::red);
+        for (int x = 0; x < width / 4; ++x)
+            for (int y = 0; y < height / 4; ++y) image.setPixelColor(x, y, Qt::blue);
+        return image;
+    }
+    static QByteArray encoded(const QImage &image, const char *format = "PNG") {
+        QBuffer buffer;
+        image.save(&buffer, format);
+        return buffer.data();
+    }
+    int add(const QString &name, const QByteArray &data, const char *format = "image/png,png,503,1") {
+        static int DBID = 5000;
+        db().run(
+            "insert into binObj (binID, binType, binDisplayName, binFormatType, binData) values (:id, 503, :name, "
+            ":format, :data)",
+            {{"id", ++DBID}, {"name", name}, {"format", format}, {"data", data}});
+        gui().tvKavetta->setCurrentItem(AddItemToTree(w(), nullptr, DBID, name, 503));
+        return DBID;
+    }
+    void view() { emit gui().tvKavetta->itemDoubleClicked(gui().tvKavetta->currentItem(), 0); }
+    QByteArray stored(int DBID) {
+        return db().value("select binData from binObj where binID=:id", {{"id", DBID}}).toByteArray();
+    }
+    int count() { return db().value("select count(*) from binObj").toInt(); }
+    QSize shown() { return gui().lblImageView->pixmap(Qt::ReturnByValue).size(); }
+};
+
+void Pictures::showInTextsForGood() {
+    start();
+    const QTemporaryDir folder;
+    const QString photo = folder.filePath("50% of #1?.png"), broken = folder.filePath("broken.png");
+    picture(40, 30).save(photo);
+    QFile file(broken);
+    QVERIFY(file.open(QIODevice::WriteOnly) && file.write("no picture") > 0);
+    file.close();
+    {
+        DialogAnswers answers({"Album"});
+        gui().actionNewDocument->trigger();
+    }
+    const int album = openObject(gui().stabDocEdit);
+    gui().txtDocEditor->setPlainText("Before");
+
+    add("From the tree.png", encoded(picture(20, 10)));
+    gui().actionInsertImage->trigger();
+    QClipboard &clipboard = *QGuiApplication::clipboard();
+    const auto copyFile = [&](const QString &path) {
+        auto *data = new QMimeData;
+        data->setUrls({QUrl::fromLocalFile(path)});
+        clipboard.setMimeData(data);
+    };
+    {
+        DialogAnswers answers({"ok", "ok", "cancel", "Clip"});
+        copyFile(photo);
+        gui().actionEditPasteImage->trigger();
+        copyFile(broken);
+        gui().actionEditPasteImage->trigger();
+        QVERIFY(answers.said.last().contains("can't be read"));
+        const QString plan = folder.filePath("plan.txt");
+        QVERIFY(QFile::copy(broken, plan));
+        copyFile(plan);
+        gui().actionEditPasteImage->trigger();
+        clipboard.setImage(picture(60, 50));
+        const int before = count();
+        const QString text = gui().txtDocEditor->toHtml();
+        gui().actionEditPasteImage->trigger();
+        QCOMPARE(count(), before);
+        QCOMPARE(gui().txtDocEditor->toHtml(), text);
+        gui().actionEditPasteImage->trigger();
+    }
+    gui().btnSaveDoc->click();
+    gui().tabMainL->setCurrentIndex(w().tabDontForget);
+    gui().txtDF->setFocus();
+    {
+        DialogAnswers answers({"ok"});
+        gui().actionEditPasteImage->trigger();
+    }
+    restart();
+
+    const auto sizes = [](const QTextEdit *editor) {
+        QVector<QSize> found;
+        for (const QString &DBID : ScanForCIDs(editor->toHtml()))
+            found << editor->document()
+                         ->resource(QTextDocument::ImageResource, QUrl("cid:" + DBID))
+                         .value<QImage>()
+                         .size();
+        return found;
+    };
+    QCOMPARE(sizes(gui().txtDF), QVector<QSize>({{60, 50}}));
+    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(album));
+    view();
+    const QSize linked(0, 0);  // the file that is no picture
+    QCOMPARE(sizes(gui().txtDocViewer), QVector<QSize>({{20, 10}, {40, 30}, linked, {60, 50}}));
+    QCOMPARE(db().value("select count(*) from binObj where binBelongsToID=:id", {{"id", album}}).toInt(), 3);
+    QCOMPARE(gui().tvKavetta->find(album)->childCount(), 3);
+}
+
+void Pictures::fitThePage_data() {
+    QTest::addColumn<QSize>("size");
+    QTest::addColumn<QSize>("fitted");
+    QTest::addColumn<int>("percent");
+    QTest::newRow("wide") << QSize(1920, 1080) << QSize(800, 450) << 41;
+    QTest::newRow("high") << QSize(600, 2000) << QSize(180, 600) << 30;
+    QTest::newRow("a trifle too high") << QSize(850, 640) << QSize(799, 602) << 94;
+    QTest::newRow("wider than high, yet too high") << QSize(4000, 3900) << QSize(615, 600) << 15;
+    QTest::newRow("small") << QSize(500, 400) << QSize(500, 400) << 100;
+}
+void Pictures::fitThePage() {
+    QFETCH(QSize, size);
+    QFETCH(QSize, fitted);
+    start();
+    gui().areaImageView->setFixedSize(800, 600);
+    const int DBID = add("Photo.png", encoded(picture(size.width(), size.height())));
+    view();
+    QCOMPARE(shown(), fitted);
+    QTEST(gui().ImageResizeSlider->value(), "percent");
+    QTEST(gui().txtImageResizeValue->text().toInt(), "percent");
+    QCOMPARE(openObject(gui().tabImages), DBID);
+}
+
+void Pictures::areStoredAsShown_data() {
+    QTest::addColumn<QString>("name");
+    QTest::addColumn<int>("turns");
+    QTest::addColumn<QString>("percent");
+    QTest::addColumn<QString>("newName");
+    QTest::addColumn<QString>("format");
+    QTest::addColumn<QSize>("size");
+    QTest::addColumn<QPoint>("blue");
+    QTest::newRow("half") << "Photo.JPG" << 0 << "50.9"
+                          << "Photo.JPG"
+                          << "image/jpeg,jpg,502,1" << QSize(200, 100) << QPoint(5, 5);
+    QTest::newRow("turned") << "a.jpeg" << 1 << "100"
+                            << "a.jpeg"
+                            << "image/jpeg,jpg,502,1" << QSize(200, 400) << QPoint(195, 5);
+    QTest::newRow("turned thrice") << "map.gif" << 3 << "100"
+                                   << "map.png"
+                                   << "image/png,png,503,1" << QSize(200, 400) << QPoint(5, 395);
+    QTest::newRow("both") << "Scan" << 2 << "150"
+                          << "scan.png"
+                          << "image/png,png,503,1" << QSize(600, 300) << QPoint(595, 295);
+}
+void Pictures::areStoredAsShown() {
+    QFETCH(QString, name);
+    QFETCH(int, turns);
+    QFETCH(QString, percent);
+    QFETCH(QSize, size);
+    QFETCH(QPoint, blue);
+    start();
+    const int DBID = add(name, encoded(picture(400, 200)));
+    view();
+    gui().tvKavetta->setCurrentItem(gui().tvKavetta->topLevelItem(0));  // the page counts, not the selection
+    for (int i = 0; i < turns; ++i) gui().btnImageRotate->click();
+    gui().txtImageResizeValue->setText(percent);
+    gui().btnImageResizePreview->click();
+    for (int again = 0; again < 2; ++again) {
+        const QImage onPage = gui().lblImageView->pixmap(Qt::ReturnByValue).toImage();
+        gui().btnImageResizeApply->click();
+        const QImage image = QImage::fromData(stored(DBID));
+        QCOMPARE(image.size(), size);
+        QCOMPARE(onPage.size(), size);
+        QVERIFY(image.pixelColor(blue).blue() > 200);
+        QVERIFY(onPage.pixelColor(blue).blue() > 200);
+        const Row row = db().row("select binDisplayName, binFormatType from binObj where binID=:id", {{"id", DBID}});
+        QTEST(row[0].toString(), "newName");
+        QTEST(row[1].toString(), "format");
+        QTEST(gui().tvKavetta->find(DBID)->text(0), "newName");
+    }
+}
+
+void Pictures::areNeverReplacedByNothing() {
+    start();
+    const int good = add("Good.png", encoded(picture(300, 200)));
+    view();
+    const QByteArray before = stored(good);
+    DialogAnswers answers({"ok", "ok", "ok", "ok"});
+    add("Bad.png", "no picture");
+    view();
+    add("Locked.png", "<encrypted>x");
+    view();
+    QVERIFY(answers.said[0].contains("can't be shown"));
+    QVERIFY(answers.said[1].contains("encryption passwords"));
+    QCOMPARE(openObject(gui().tabImages), good);
+
+    gui().actionImageEncrypt->trigger();  // without a password
+    for (int i = 0; i < 40; ++i) gui().actionImageZoomOut->trigger();
+    QVERIFY(!shown().isEmpty());
+    QCOMPARE(stored(good), before);
+    db().run("update binObj set binData='<encrypted>x' where binID=:id", {{"id", good}});
+    gui().btnImageResizeApply->click();
+    QCOMPARE(stored(good), QByteArray("<encrypted>x"));
+
+    // A picture that no item shows must not take another object with it.
+    const int other = add("Other.png", before);
+    delete gui().tvKavetta->find(good);
+    answers.waiting << "ok";
+    gui().btnImageDelete->click();
+    QCOMPARE(count() > 0 && !stored(other).isEmpty(), true);
+    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(other));
+    view();
+    gui().btnImageDelete->click();
+    QVERIFY(stored(other).isEmpty());
+    QVERIFY(!gui().tvKavetta->find(other));
+    QVERIFY(shown().isEmpty());
+}
+
+void Pictures::stayEncrypted() {
+    start();
+    const int DBID = add("Secret.png", encoded(picture(300, 200)));
+    view();
+    w().PasswdPrivate = "own";
+    gui().actionImageEncrypt->trigger();
+    QVERIFY(stored(DBID).startsWith("<encrypted>"));
+    gui().btnImageRotate->click();
+    gui().btnImageResizeApply->click();
+    QVERIFY(stored(DBID).startsWith("<encrypted>"));
+    view();
+    QCOMPARE(shown(), QSize(200, 300));
+}
+
+void Pictures::ofTheWindow() {
+    start();
+    const int open = add("Open.png", encoded(picture(300, 200)));
+    view();
+    const QByteArray before = stored(open);
+    const auto select = [&](QPoint from, QPoint to) {
+        DialogAnswers answers({"ok"});
+        gui().actionMakeScreenshotFromSelection->trigger();
+        QVERIFY(!gui().tabMainL->isVisible());
+        QLabel *label = gui().lblImageView;
+        QTest::mousePress(label, Qt::LeftButton, {}, label->mapFrom(&w(), from));
+        QMouseEvent move(QEvent::MouseMove, label->mapFrom(&w(), to), Qt::NoButton, Qt::LeftButton, {});
+        QApplication::sendEvent(label, &move);
+        QTest::mouseRelease(label, Qt::LeftButton, {}, label->mapFrom(&w(), to));
+        w().CopyImageFromSelection();  // as by Ctrl+Alt+S
+        QVERIFY(gui().tabMainL->isVisible());
+    };
+    const int pictures = count();
+    select({300, 200}, {300, 200});
+    QCOMPARE(count(), pictures);
+    select({300, 200}, {100, 50});
+    const int taken = itemId(gui().tvKavetta->currentItem());
+    QCOMPARE(QImage::fromData(stored(taken)).size(), QSize(201, 151));
+    QCOMPARE(gui().tvKavetta->currentItem()->text(0), "Kavetta Screenshot " + QString::number(taken));
+    QCOMPARE(itemId(gui().tvKavetta->currentItem()->parent()), 16);
+    QCOMPARE(shown(), QSize(201, 151));
+    gui().btnImageResizeApply->click();  // works on what is shown now
+    QCOMPARE(stored(open), before);
+}
+
+void Pictures::oneAfterAnother() {
+    start();
+    const int first = add("1.png", encoded(picture(30, 20))), text = add("2.txt", "text"),
+              last = add("3.png", encoded(picture(40, 20)));
+    const QString page =
+        QString("<img src=\"cid:%1\"><a href=\"cid:%2\">x</a><img src=\"cid:%3\">").arg(first).arg(text).arg(last);
+    db().run("insert into DocObj (docID, docType, docData) values (4000, 3, :page), (4001, 3, 'none')",
+             {{"page", page}});
+    gui().tvKavetta->setCurrentItem(AddItemToTree(w(), nullptr, 4000, "Slideshow", 3));
+    for (const auto &[name, interval] :
+         std::initializer_list<std::pair<const char *, int>>{{"Holiday slideshow (8)", 8000},
+                                                             {"slideshow (5)", 5000},
+                                                             {"slideshow (4)", 1000},
+                                                             {"slideshow (2.5)", 1000},
+                                                             {"slideshow) (8)", 1000},
+                                                             {"slideshow (99999999999)", 1000},
+                                                             {"(12) slideshow (8)", 12000}}) {
+        db().run("update DocObj set docDisplayName=:name where docID=4000", {{"name", name}});
+        w().LoadSlideShow();
+        QCOMPARE(w().SlideShowTimer.interval(), interval);
+    }
+    for (int shown : {first, first, last, first}) {
+        w().SlideShow();
+        QCOMPARE(openObject(gui().tabImages), shown);
+    }
+    gui().actionImageStopSlideShow->trigger();
+    QVERIFY(!w().SlideShowTimer.isActive());
+    gui().actionStopSlideShow->trigger();
+    QVERIFY(w().SlideShowTimer.isActive());
+    gui().tvKavetta->setCurrentItem(AddItemToTree(w(), nullptr, 4001, "Slideshow", 3));
+    w().LoadSlideShow();
+    w().SlideShow();
+    QVERIFY(!w().SlideShowTimer.isActive());
+}
+
+JOURNEY(Pictures)
+
+#include "pictures.moc"
