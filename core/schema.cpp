@@ -6,6 +6,8 @@
 #include <QSysInfo>
 #include <chrono>
 
+#include "core/binaries.h"
+#include "core/formats.h"
 #include "core/ids.h"
 #include "core/kinds.h"
 #include "core/names.h"
@@ -224,7 +226,8 @@ void copyTemplate(const QString &file) {
         throw Failure(QString("%1 could not be written: %2.").arg(file, to.errorString()));
 }
 
-void createTemplate(const QString &file, const QString &iconFolder, const QString &introduction) {
+void createTemplate(const QString &file, const QString &iconFolder, const QString &introduction,
+                    const QByteArray &dictionary) {
     const auto build = [&](const QString &temporary) {
         Database db(temporary, Database::Create);
         db.transaction([&] {
@@ -238,11 +241,17 @@ void createTemplate(const QString &file, const QString &iconFolder, const QStrin
             const QByteArray html = introduction.toUtf8();
             db.insert("DocObj", {id, Entry::Document, Root::Documents, html.size(), html.size(), 0, "AboutThisDB", now,
                                  now, "", html});
+            const QString english = "English__en_US._kvdic";
+            const qint64 dictionaryID =
+                SaveBinData(db, english, english, Entry::Dictionary, GetFormatType("_kvdic").FormatData, dictionary);
             for (const RootItem &root : templateRoots) {
                 insertRoot(db, root, iconFolder);
                 if (root.id == Root::Documents)
                     db.insert("TreeItems", {id, Entry::Document, root.id, 1, 0, "Welcome to Kavetta", root.name,
                                             iconData(iconFolder + "/_document.png")});
+                if (root.id == Root::Binaries)
+                    db.insert("TreeItems", {dictionaryID, Entry::Dictionary, root.id, 1, 0, english, root.name,
+                                            iconData(iconFolder + "/_archive.png")});
             }
         });
     };

@@ -19,4 +19,5 @@ void createDatabaseFromTemplate(const QString &file);
 
 QString templateFile();                  // "kvdbinit.dat" in the program folder
 void copyTemplate(const QString &file);  // over an empty file, for packages
-void createTemplate(const QString &file, const QString &iconFolder, const QString &introduction);
+void createTemplate(const QString &file, const QString &iconFolder, const QString &introduction,
+                    const QByteArray &dictionary);

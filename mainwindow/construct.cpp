@@ -6,8 +6,11 @@
 #include <QShortcut>
 #include <QTimeZone>
 
+#include "editor/richtext.h"
 #include "lang/texts.h"
 #include "lang/widget_texts.h"
+#include "mainwindow/clipboard_commands.h"
+#include "mainwindow/context_menus.h"
 #include "mainwindow/format_commands.h"
 #include "mainwindow/icons.h"
 #include "mainwindow/kavettam.h"
@@ -131,6 +134,7 @@ void connectContextMenus(KavettaM &w) {
         widget->setContextMenuPolicy(Qt::CustomContextMenu);
         QObject::connect(widget, &QWidget::customContextMenuRequested, &w, [&w, pop] { guard(w, [&] { (w.*pop)(); }); });
     }
+    connectEditMenus(w);
     gui.tvKavetta->setSelectionMode(QAbstractItemView::ExtendedSelection);
 }
 
@@ -187,6 +191,7 @@ KavettaM::KavettaM() {
     SetLang(*this);
     setIcons(this);
     setTexts(*this);
+    for (auto *editor : findChildren<QTextEdit *>()) editor->setDocument(new RichText(editor));
     setWindowIcon(QIcon("./images/ui/Kavetta.png"));
     ScreenHeight = QApplication::desktop()->height();
 
@@ -228,9 +233,16 @@ KavettaM::KavettaM() {
     setDates(KVGui);
     connectDrops(*this);
     connectContextMenus(*this);
+    takeOverPasting(*this);
     connectTimers(*this);
     connectFormatTools(*this);
     new QShortcut(QKeySequence("Ctrl+Alt+F"), this, SLOT(ToggleFullScreen()));
     new QShortcut(QKeySequence("Ctrl+Alt+S"), this, SLOT(CopyImageFromSelection()));
     setMouseTracking(true);
+}
+
+// The widgets go one by one and tell of it, when nobody is there any more who could show the format at the caret.
+KavettaM::~KavettaM() {
+    qApp->disconnect(this);
+    for (QObject *object : findChildren<QObject *>()) object->disconnect(this);
 }

@@ -1,7 +1,10 @@
 #include <QCursor>
 #include <QToolTip>
 
+#include "editor/edit.h"
+#include "mainwindow/context_menus.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/spell_check.h"
 
 static void popUp(QMenu *menu) {
     QToolTip::hideText();
@@ -11,7 +14,7 @@ static void popUp(QMenu *menu) {
 void KavettaM::popPDFMenu() { popUp(KVGui.menuPDF); }
 void KavettaM::popFileMenu() { popUp(KVGui.menuFile); }
 void KavettaM::popRecentMenu() { popUp(KVGui.menuRecent); }
-void KavettaM::popSpellCheckMenu() { popUp(KVGui.menuEdit); }
+void KavettaM::popSpellCheckMenu() { popEditMenu(); }
 void KavettaM::popPackagerMenu() { popUp(KVGui.menuPackager); }
 void KavettaM::popDocViewMenu() { popUp(KVGui.menuDocView); }
 void KavettaM::popScratchPadMenu() { popUp(KVGui.menuScratchPad); }
@@ -19,3 +22,58 @@ void KavettaM::popImageMenu() { popUp(KVGui.menuImage); }
 void KavettaM::popWebKitMenu() { popUp(KVGui.menuWeb); }
 void KavettaM::popDFMenu() { popUp(KVGui.menuDF); }
 void KavettaM::popMediaPlayerMenu() { popUp(KVGui.menuMediaPlayer); }
+
+static void fillEditMenu(const Ui_Kavetta &gui) {
+    QMenu &menu = *gui.menuEdit;
+    menu.clear();
+    menu.addActions({gui.actionEditCopy, gui.actionEditCut});
+    menu.addSeparator();
+    menu.addAction(gui.actionCopySourceToClipboard);
+    menu.addSeparator();
+    menu.addActions({gui.actionEditPasteImage, gui.actionEditPasteText});
+    menu.addSeparator();
+    menu.addActions({gui.actionEditFind, gui.actionEditFindNext, gui.actionEditReplace});
+    menu.addSeparator();
+    menu.addActions({gui.actionInsertSignature, gui.actionInsertPageBreak, gui.actionInsertHorizontalLine,
+                     gui.actionInsertDateTimeStamp, gui.actionInsertURL});
+    menu.addSeparator();
+    menu.addMenu(gui.menuColors);
+    menu.addSeparator();
+    menu.addMenu(gui.menuTable);
+    menu.addAction(gui.actionEnforceSelectedFontSettings);
+}
+
+// The commands for the active editor or, at a misspelled word, what it may have been meant to be
+void KavettaM::popEditMenu() {
+    if (!Edit::editorAbove(*this)) return;
+    const QStringList words = suggestionsAtCaret(*this);
+    if (words.isEmpty())
+        fillEditMenu(KVGui);
+    else
+        KVGui.menuEdit->clear();
+    static const char *const insert[] = {SLOT(SpellCheckInsertAltWord1()), SLOT(SpellCheckInsertAltWord2()),
+                                         SLOT(SpellCheckInsertAltWord3()), SLOT(SpellCheckInsertAltWord4()),
+                                         SLOT(SpellCheckInsertAltWord5()), SLOT(SpellCheckInsertAltWord6())};
+    for (int i = 0; i < words.size(); ++i) {
+        QAction *action = KVGui.menuEdit->addAction(QString(words[i]).replace('&', "&&"));
+        action->setObjectName("actionAltWord" + QString::number(i + 1));
+        action->setData(words[i]);
+        connect(action, SIGNAL(triggered()), this, insert[i]);
+    }
+    const QSignalBlocker asItIs(KVGui.menuEdit);  // opened from the menu bar, it always gets the commands
+    popUp(KVGui.menuEdit);
+}
+
+void connectEditMenus(KavettaM &w) {
+    QObject::connect(w.KVGui.menuEdit, &QMenu::aboutToShow, &w, [&w] { fillEditMenu(w.KVGui); });
+
+    // Only for the time that the menu shows: a disabled command has no shortcut.
+    const auto offerTableCommands = [&w](bool offered) {
+        for (QAction *command : w.KVGui.menuTable->actions()) command->setEnabled(offered);
+    };
+    QObject::connect(w.KVGui.menuTable, &QMenu::aboutToShow, &w, [&w, offerTableCommands] {
+        const QTextEdit *editor = Edit::editorAbove(w);
+        offerTableCommands(editor && editor->textCursor().currentTable());
+    });
+    QObject::connect(w.KVGui.menuTable, &QMenu::aboutToHide, &w, [offerTableCommands] { offerTableCommands(true); });
+}

@@ -20,6 +20,7 @@ class KavettaM : public QMainWindow, public MainState {
 
 public:
     KavettaM();
+    ~KavettaM() override;
 
     Ui_Kavetta KVGui;                       // every widget, by its name
     QMainWindow winPreview;                 // shows images under the mouse
@@ -291,6 +292,7 @@ public slots:
     // Clipboard commands
     void on_actionCopySourceToClipboard_triggered(bool = false);
     void on_actionEditCopy_triggered(bool = false);
+    void on_actionEditCut_triggered(bool = false);
     void on_actionEditPasteImage_triggered(bool = false);
     void on_actionEditPasteText_triggered(bool = false);
 

@@ -88,67 +88,13 @@ void KavettaM::on_btnPackagerCancel_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnPackagerSave_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnPackagerMerge_clicked(bool) { notYet(*this); }
 
+// Font and colour commands
+// Find, search and web navigation commands
 // Insert commands
 // Find, search and web navigation commands
-// Clipboard commands
-void KavettaM::on_actionCopySourceToClipboard_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEditCopy_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEditPasteText_triggered(bool) { notYet(*this); }
-
-// Scratch-pad commands
-void KavettaM::on_actionStripSpaces_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionStripDots_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionStripDashes_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionStripUnderscores_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionStripDasges_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionConvertToLowerCase_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionConvertToUpperCase_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionSortAZ_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionSortZA_triggered(bool) { notYet(*this); }
-
-// Find, replace and spell-check commands
-void KavettaM::on_actionEditFind_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEditFindNext_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionEditReplace_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionSpellCheckGetLanguage_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionSpellCheckSwitch_triggered(bool) { notYet(*this); }
-
-// Spelling dictionaries
-void KavettaM::SpellCheckSetLanguage(int) {}
-
-// Spell check while typing
-void KavettaM::on_txtContactsEditor_cursorPositionChanged() {}
-void KavettaM::on_txtCreateInvoiceIntroText_cursorPositionChanged() {}
-void KavettaM::on_txtDocEditor_cursorPositionChanged() {}
-void KavettaM::on_txtEmailEditor_cursorPositionChanged() {}
-void KavettaM::on_txtMovieNotes_cursorPositionChanged() {}
-void KavettaM::on_txtTrackNotes_cursorPositionChanged() {}
-void KavettaM::on_txtOnlineRadioNotes_cursorPositionChanged() {}
-void KavettaM::on_txtTIMEditor_cursorPositionChanged() {}
-void KavettaM::on_txtCreateInvoiceDesc_4_cursorPositionChanged() {}
-void KavettaM::SpellCheck() {}
-
-// Spelling suggestions
-void KavettaM::SpellCheckInsertAltWord(const QString &) {}
-void KavettaM::SpellCheckInsertAltWord1() {}
-void KavettaM::SpellCheckInsertAltWord2() {}
-void KavettaM::SpellCheckInsertAltWord3() {}
-void KavettaM::SpellCheckInsertAltWord4() {}
-void KavettaM::SpellCheckInsertAltWord5() {}
-void KavettaM::SpellCheckInsertAltWord6() {}
-
-// Edit context menu
-void KavettaM::popEditMenu() {}
-
+// Font defaults and replacement settings
 // Tree context menu
 // Find and replace
-void KavettaM::on_btnReplace_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnReplaceFindNext_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnReplaceAll_clicked(bool) { notYet(*this); }
-void KavettaM::FindIn() {}
-void KavettaM::FindNextIn() {}
-void KavettaM::FindPreviousIn() {}
-
 // Address helpers
 QString KavettaM::GetCcToList(const QString &) { return {}; }
 QString KavettaM::GetFromMailID(const QString &) { return {}; }
@@ -342,7 +288,6 @@ void KavettaM::on_wkit3_loadFinished(bool) {}
 void KavettaM::on_wkit4_loadFinished(bool) {}
 
 // Web navigation, links and clipboard
-void KavettaM::on_actionWebFindInPage_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionWebOpenLink_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionWebCopyPageURL_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionWebCopyLinkURL_triggered(bool) { notYet(*this); }

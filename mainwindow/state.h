@@ -7,6 +7,7 @@
 #include <QTimer>
 #include <memory>
 
+#include "core/spelling.h"
 #include "mainwindow/watched_folder.h"
 #include "media/player.h"
 
@@ -73,11 +74,11 @@ struct MainState {
 
     // Editing and search
     bool flgSpellCheck = false;
+    std::unique_ptr<SpellDictionary> Dict;  // the one loaded last
     bool flgCreateNewFolder = false;
     bool rc = true;
     int FindDirection = 0;
     QString EditFindStr, CurrentSearchFor;
-    QStringList WordList;
     QPointer<QCompleter> mcCompleter;  // the contacts, for fields that take an address
     int idxInboxFound = 0, idxOutboxFound = 0;
     int ImageIsRotated = 0;  // quarter turns that the shown picture has and the stored one lacks

@@ -109,10 +109,21 @@ void Objects::savingLosesNothing() {
     QVERIFY(stored().contains("Monday"));
     QCOMPARE(gui().txtDocEditor->toPlainText(), "Secret");
 
+    // With a password it is stored, and stays encrypted when a plain page is added to it.
+    w().PasswdPrivate = "it's secret";
+    gui().btnSaveDoc->click();
+    QVERIFY(stored().startsWith("<encrypted>-----BEGIN PGP MESSAGE"));
+    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(1000));
+    gui().actionEditAppend->trigger();
+    QVERIFY(gui().txtDocEditor->toPlainText().startsWith("Secret\nWelcome"));
+    gui().btnSaveDoc->click();
+    QVERIFY(stored().startsWith("<encrypted>"));
+    w().PasswdPrivate = "PasswdDidNotMatch";
+
     // An encrypted page that can't be read must not leave this one under its name.
     db().run("insert into DocObj (docID, docType, docData) values (5000, 3, '<encrypted>x')");
     gui().tvKavetta->setCurrentItem(AddItemToTree(w(), nullptr, 5000, "Locked", 3));
-    KVObject::EditObj(w(), false);
+    gui().actionEdit->trigger();
     QCOMPARE(openObject(gui().stabDocEdit), DBID);
     QVERIFY(gui().chkDocEditEncrypt->isChecked());
 }
@@ -176,6 +187,16 @@ void Objects::linksLeadToObjects() {
     QCOMPARE(QToolTip::text(), "Short note");
     emit gui().txtDF->anchorClicked(QUrl("about:blank"));
     QCOMPARE(gui().tabMainR->currentWidget(), gui().tabInternet);
+
+    gui().txtSearchFor->setText("target");
+    emit gui().txtSearchFor->returnPressed();
+    for (int row : {0, 1}) {  // a heading, which leads nowhere, and the object
+        QVERIFY(gui().lstSearchFor->isVisible());
+        gui().lstSearchFor->setCurrentRow(row);
+        emit gui().lstSearchFor->itemDoubleClicked(gui().lstSearchFor->item(row));
+    }
+    QCOMPARE(gui().txtDocViewer->toPlainText(), "Here");
+    QCOMPARE(itemId(gui().tvKavetta->currentItem()), 5000);
 }
 
 void Objects::renamingReachesTheStoredObject() {

@@ -1,0 +1,79 @@
+#include "mainwindow/clipboard_commands.h"
+
+#include <QClipboard>
+#include <QKeyEvent>
+#include <QMimeData>
+#include <QTextEdit>
+#include <QWebEngineView>
+
+#include "core/references.h"
+#include "editor/edit.h"
+#include "editor/images.h"
+#include "editor/richtext.h"
+#include "mainwindow/kavettam.h"
+
+namespace {
+
+// Inserts the formatted or plain text of the clipboard. False when it holds none, but perhaps a picture.
+bool pasteText(KavettaM &w, QTextEdit *editor) {
+    const QMimeData *clipboard = QApplication::clipboard()->mimeData();
+    if (clipboard->hasHtml()) {
+        const QTextDocumentFragment text = harmless(clipboard->html());
+        if (text.isEmpty()) return false;
+        Image::InsertAsResource(w, ScanForCIDs(clipboard->html()), editor->document());
+        editor->textCursor().insertFragment(text);
+    } else if (clipboard->hasText()) {
+        editor->insertPlainText(clipboard->text());
+    } else {
+        return false;
+    }
+    editor->ensureCursorVisible();
+    return true;
+}
+
+class PasteKey : public QObject {
+public:
+    explicit PasteKey(KavettaM &w) : QObject(&w), w(w) {}
+
+    bool eventFilter(QObject *target, QEvent *event) override {
+        auto *editor = static_cast<QTextEdit *>(target);
+        if (event->type() != QEvent::KeyPress || !static_cast<QKeyEvent *>(event)->matches(QKeySequence::Paste) ||
+            editor != Edit::editorAbove(w) || editor->isReadOnly())
+            return false;
+        guard(w, [&] {
+            if (!pasteText(w, editor)) w.on_actionEditPasteImage_triggered();
+        });
+        return true;
+    }
+
+private:
+    KavettaM &w;
+};
+
+}  // namespace
+
+void takeOverPasting(KavettaM &w) {
+    auto *key = new PasteKey(w);
+    for (auto *editor : w.findChildren<QTextEdit *>())
+        if (editor->acceptRichText()) editor->installEventFilter(key);
+}
+
+void KavettaM::on_actionCopySourceToClipboard_triggered(bool) {
+    if (QTextEdit *editor = Edit::editorAbove(*this)) QApplication::clipboard()->setText(editor->toHtml());
+}
+
+void KavettaM::on_actionEditCopy_triggered(bool) {
+    const Edit::ActiveEditor active = Edit::GetActiveEditor(*this);
+    if (active.DBID == -2)
+        GetActiveWeb().second->triggerPageAction(QWebEnginePage::Copy);
+    else if (active.txtEditor)
+        active.txtEditor->copy();
+}
+
+void KavettaM::on_actionEditCut_triggered(bool) {
+    if (QTextEdit *editor = Edit::GetActiveEditor(*this).txtEditor) editor->cut();
+}
+
+void KavettaM::on_actionEditPasteText_triggered(bool) {
+    if (QTextEdit *editor = Edit::editorAbove(*this)) pasteText(*this, editor);
+}

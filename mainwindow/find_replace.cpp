@@ -1,0 +1,90 @@
+#include <QMessageBox>
+#include <QTextBlock>
+#include <QWebEngineView>
+
+#include "editor/edit.h"
+#include "lang/texts.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+
+// Searches the web page or the editor that is shown, from the caret on. True unless an editor was searched in vain.
+static bool search(KavettaM &w, QTextDocument::FindFlags direction = {}) {
+    if (Edit::GetActiveEditor(w).DBID == -2) {
+        w.GetActiveWeb().second->findText(w.EditFindStr);
+        return true;
+    }
+    QTextEdit *editor = Edit::editorAbove(w, 16);
+    return !editor || editor->find(w.EditFindStr, direction);
+}
+
+void KavettaM::FindIn() {
+    const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
+    const auto text = prompt(*this, GetMsgHTML(3159), item ? item->text(0) : QString());
+    if (!text) return;
+    EditFindStr = *text;
+    if (search(*this)) return;
+    FindDirection = 1;
+    search(*this, QTextDocument::FindBackward);
+}
+
+void KavettaM::FindNextIn() {
+    if (EditFindStr.isEmpty()) return FindIn();
+    if (!search(*this)) FindDirection = 1;
+}
+
+void KavettaM::FindPreviousIn() {
+    if (EditFindStr.isEmpty()) return FindIn();
+    if (search(*this, QTextDocument::FindBackward)) return;
+    FindDirection = 0;
+    QMessageBox(QMessageBox::NoIcon, ProgramName, "...reached begin, searching forward now...", QMessageBox::Ok, this)
+        .exec();
+}
+
+void KavettaM::on_actionEditFind_triggered(bool) { FindIn(); }
+void KavettaM::on_actionWebFindInPage_triggered(bool) { FindIn(); }
+void KavettaM::on_actionEditFindNext_triggered(bool) { FindNextIn(); }
+
+void KavettaM::on_actionEditReplace_triggered(bool) {
+    KVGui.tabMainL->show();
+    KVGui.tabMainL->setCurrentWidget(KVGui.tabSearchAndReplace);
+    KVGui.txtReplaceSearchFor->setFocus();
+    KVGui.txtReplaceSearchFor->selectAll();
+}
+
+void KavettaM::on_btnReplace_clicked(bool) {
+    QTextEdit *editor = Edit::editorAbove(*this);
+    if (editor && editor->textCursor().selectedText() == KVGui.txtReplaceSearchFor->text())
+        editor->insertPlainText(KVGui.txtReplaceWith->text());
+}
+
+void KavettaM::on_btnReplaceFindNext_clicked(bool) {
+    QTextEdit *editor = Edit::editorAbove(*this);
+    const QString text = KVGui.txtReplaceSearchFor->text();
+    if (editor && !editor->find(text)) editor->find(text, QTextDocument::FindBackward);
+}
+
+// From the caret to the end, as one step to undo. Finds what searching finds, whatever its capitals, and replaces only
+// what is written exactly so.
+void KavettaM::on_btnReplaceAll_clicked(bool) {
+    QTextEdit *editor = Edit::editorAbove(*this);
+    const QString text = KVGui.txtReplaceSearchFor->text(), with = KVGui.txtReplaceWith->text();
+    if (!editor || text.isEmpty()) return;
+    QTextCursor cursor = editor->textCursor();
+    const int from = cursor.selectionEnd();
+    cursor.beginEditBlock();
+    for (QTextBlock block = editor->document()->findBlock(from); block.isValid(); block = block.next()) {
+        const QString old = block.text();
+        const int start = block.position();
+        int shift = 0;
+        for (int at = old.indexOf(text, qMax(0, from - start), Qt::CaseInsensitive); at >= 0;
+             at = old.indexOf(text, at + text.size(), Qt::CaseInsensitive)) {
+            cursor.setPosition(start + at + shift);
+            cursor.setPosition(start + at + shift + text.size(), QTextCursor::KeepAnchor);
+            if (old.midRef(at, text.size()) != text) continue;
+            cursor.insertText(with);
+            shift += with.size() - text.size();
+        }
+    }
+    cursor.endEditBlock();
+    editor->setTextCursor(cursor);
+}

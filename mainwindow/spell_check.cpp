@@ -1,0 +1,195 @@
+#include <QTextBlock>
+#include <QTextEdit>
+#include <QWebEngineView>
+
+#include "core/paths.h"
+#include "editor/edit.h"
+#include "lang/texts.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "mainwindow/objects.h"
+#include "mainwindow/spell_check.h"
+
+namespace {
+
+// A page with a .dic and an .aff file for most languages
+const QUrl dictionaryPage("https://github.com/LibreOffice/dictionaries");
+
+QString withLanguage(const QString &text, const QString &LangSpec) {
+    return QString(text).replace("_LangSpec_", LangSpec);
+}
+
+// The part of a dictionary's name that tells the language: "en_US" of "English__en_US._kvdic". Objects come from others
+// too, and it becomes part of file names.
+std::optional<QString> languageOf(const QString &name) {
+    const int start = name.indexOf("__"), end = name.indexOf("._kvdic");
+    if (start <= 1 || end <= 8) return {};
+    const QString LangSpec = name.mid(start + 2, end - start - 2);
+    if (end < start + 2 || LangSpec.contains('/') || LangSpec.contains('\\') || LangSpec.contains("..")) return {};
+    return LangSpec;
+}
+
+// The same look with and without the mark of a word that the dictionary doesn't know. An underline of the user's own
+// stays and turns red.
+QTextCharFormat misspelled(QTextCharFormat format) {
+    if (!format.fontUnderline()) format.setUnderlineStyle(QTextCharFormat::WaveUnderline);
+    format.setUnderlineColor(Qt::red);
+    return format;
+}
+
+QTextCharFormat wellSpelled(QTextCharFormat format) {
+    if (format.underlineColor() != Qt::red) return format;
+    if (format.underlineStyle() == QTextCharFormat::WaveUnderline)
+        format.clearProperty(QTextFormat::TextUnderlineStyle);
+    format.clearProperty(QTextFormat::TextUnderlineColor);
+    return format;
+}
+
+// Selects the word that the caret touches. Qt's own selection would take "isn" out of "isn't" and the pictures beside
+// it.
+QTextCursor wordAt(QTextCursor cursor) {
+    const QTextDocument *document = cursor.document();
+    const auto inWord = [&](int position) {
+        const QChar character = document->characterAt(position);
+        if (character == '\'' || character == QChar(0x2019))
+            return document->characterAt(position - 1).isLetter() && document->characterAt(position + 1).isLetter();
+        return character.isLetterOrNumber() || character.isMark() || character.isSurrogate();
+    };
+    int start = cursor.position(), end = start;
+    while (inWord(start - 1)) --start;
+    while (inWord(end)) ++end;
+    cursor.setPosition(start);
+    cursor.setPosition(end, QTextCursor::KeepAnchor);
+    return cursor;
+}
+
+// Marks the word as wrong or takes the mark away. Each piece of it keeps its own look otherwise.
+void mark(const QTextCursor &word, bool wrong) {
+    struct Piece {
+        int start, end;
+        QTextCharFormat format;
+    };
+    QVector<Piece> changes;
+    const QTextBlock block = word.document()->findBlock(word.selectionStart());
+    for (auto it = block.begin(); !it.atEnd(); ++it) {
+        const int start = qMax(it.fragment().position(), word.selectionStart());
+        const int end = qMin(it.fragment().position() + it.fragment().length(), word.selectionEnd());
+        const QTextCharFormat old = it.fragment().charFormat();
+        if (start < end && !old.isImageFormat())
+            changes.append({start, end, wrong ? misspelled(old) : wellSpelled(old)});
+        if (!changes.isEmpty() && changes.last().format == old) changes.removeLast();
+    }
+    if (changes.isEmpty()) return;
+
+    // A mark is no change of the user's: undo takes it back with the last one, and saving needs no other reason.
+    QTextDocument *document = word.document();
+    const bool modified = document->isModified(),
+               nothingToUndo = document->isUndoRedoEnabled() && !document->isUndoAvailable();
+    if (nothingToUndo) document->setUndoRedoEnabled(false);
+    QTextCursor cursor(document);
+    cursor.joinPreviousEditBlock();
+    for (const Piece &piece : changes) {
+        cursor.setPosition(piece.start);
+        cursor.setPosition(piece.end, QTextCursor::KeepAnchor);
+        cursor.setCharFormat(piece.format);
+    }
+    cursor.endEditBlock();
+    if (nothingToUndo) document->setUndoRedoEnabled(true);
+    document->setModified(modified);
+}
+
+}  // namespace
+
+void KavettaM::SpellCheckSetLanguage(int DBID) {
+    const BinData object = GetBinData(*this, DBID);
+    if (object.unreadable) return;
+    const auto LangSpec = languageOf(object.binDisplayName);
+    if (!LangSpec) return message(*this, 3128);
+
+    QFile archive(tmpDir() + "_tmpKV_LanguagePack_" + *LangSpec + ".tar");
+    if (!archive.open(QFile::WriteOnly) || archive.write(object.binData) != object.binData.size() || !archive.flush())
+        throw Failure(QString("%1 could not be written: %2.").arg(archive.fileName(), archive.errorString()));
+    archive.close();
+    unpackDictionary(archive.fileName(), *LangSpec, tmpDir());
+
+    try {
+        Dict = std::make_unique<SpellDictionary>(tmpDir(), *LangSpec);
+    } catch (const Failure &) {
+        messageHtml(*this, withLanguage(GetMsgHTML(3130), *LangSpec));
+        flgSpellCheck = false;
+        KVGui.actionSpellCheckSwitch->setText(GetMsgText(3108));
+        return;
+    }
+    messageHtml(*this, withLanguage(GetMsgHTML(3129), *LangSpec));
+    flgSpellCheck = true;
+    KVGui.actionSpellCheckSwitch->setText(withLanguage(GetMsgText(3109), *LangSpec));
+}
+
+void KavettaM::on_actionSpellCheckSwitch_triggered(bool) {
+    if (!flgSpellCheck && !Dict) return message(*this, 2971);
+    flgSpellCheck = !flgSpellCheck;
+    KVGui.actionSpellCheckSwitch->setText(flgSpellCheck ? SpellCheckOnMsg : SpellCheckOffMsg);
+}
+
+void KavettaM::on_actionSpellCheckGetLanguage_triggered(bool) {
+    KVGui.tabMainR->setCurrentIndex(tabInternet);
+    KVGui.stabWeb->setCurrentIndex(3);
+    KVGui.wkit4->load(dictionaryPage);
+}
+
+void KavettaM::SpellCheck() {
+    QTextEdit *editor = Edit::editorAbove(*this);
+    // What can be redone would be lost by any change of the document.
+    if (!flgSpellCheck || !editor || editor->isReadOnly() || editor->document()->isRedoAvailable()) return;
+    const QTextCursor caret = editor->textCursor();
+    QTextCursor word = wordAt(caret);
+    const bool behind = !word.hasSelection();
+    if (behind && word.movePosition(QTextCursor::PreviousWord)) word = wordAt(word);
+    mark(word, !Dict->knows(word.selectedText()));
+    if (!behind) return;
+
+    // What is written behind a word starts with its look, but it does not belong to it.
+    word.setPosition(word.selectionEnd());
+    word.setPosition(caret.position(), QTextCursor::KeepAnchor);
+    mark(word, false);
+    const QTextCharFormat typing = editor->currentCharFormat(), plain = wellSpelled(typing);
+    if (!caret.hasSelection() && plain != typing) editor->setCurrentCharFormat(plain);
+}
+
+void KavettaM::on_txtContactsEditor_cursorPositionChanged() { SpellCheck(); }
+void KavettaM::on_txtCreateInvoiceIntroText_cursorPositionChanged() { SpellCheck(); }
+void KavettaM::on_txtCreateInvoiceDesc_4_cursorPositionChanged() { SpellCheck(); }
+void KavettaM::on_txtDocEditor_cursorPositionChanged() { SpellCheck(); }
+void KavettaM::on_txtEmailEditor_cursorPositionChanged() { SpellCheck(); }
+void KavettaM::on_txtMovieNotes_cursorPositionChanged() { SpellCheck(); }
+void KavettaM::on_txtOnlineRadioNotes_cursorPositionChanged() { SpellCheck(); }
+void KavettaM::on_txtTIMEditor_cursorPositionChanged() { SpellCheck(); }
+void KavettaM::on_txtTrackNotes_cursorPositionChanged() { SpellCheck(); }
+
+QStringList suggestionsAtCaret(KavettaM &w) {
+    QTextEdit *editor = Edit::editorAbove(w);
+    if (!w.flgSpellCheck || !editor) return {};
+    const QString word = wordAt(editor->textCursor()).selectedText();
+    if (word.size() < 2 || w.Dict->knows(word)) return {};
+    return w.Dict->suggest(word).mid(0, 6);
+}
+
+void KavettaM::SpellCheckInsertAltWord(const QString &AltWord) {
+    QTextEdit *editor = Edit::GetActiveEditor(*this).txtEditor;
+    if (!editor) return;
+    QTextCursor word = wordAt(editor->textCursor());
+    word.insertText(AltWord, wellSpelled(word.charFormat()));
+    editor->setTextCursor(word);
+}
+
+// The menu holds nothing but the suggestions, in their order.
+static QString suggestion(const KavettaM &w, int number) {
+    const QAction *action = w.KVGui.menuEdit->actions().value(number - 1);
+    return action ? action->data().toString() : QString();
+}
+void KavettaM::SpellCheckInsertAltWord1() { SpellCheckInsertAltWord(suggestion(*this, 1)); }
+void KavettaM::SpellCheckInsertAltWord2() { SpellCheckInsertAltWord(suggestion(*this, 2)); }
+void KavettaM::SpellCheckInsertAltWord3() { SpellCheckInsertAltWord(suggestion(*this, 3)); }
+void KavettaM::SpellCheckInsertAltWord4() { SpellCheckInsertAltWord(suggestion(*this, 4)); }
+void KavettaM::SpellCheckInsertAltWord5() { SpellCheckInsertAltWord(suggestion(*this, 5)); }
+void KavettaM::SpellCheckInsertAltWord6() { SpellCheckInsertAltWord(suggestion(*this, 6)); }

@@ -1,0 +1,256 @@
+#include <QClipboard>
+#include <QMimeData>
+#include <QTextBlock>
+
+#include "core/binaries.h"
+#include "core/formats.h"
+#include "core/kinds.h"
+#include "core/paths.h"
+#include "mainwindow/messages.h"
+#include "tests/window.h"
+#include "tree/tree.h"
+
+class Words : public QObject, protected Program {
+    Q_OBJECT
+
+    QTextEdit &editor() { return *gui().txtDocEditor; }
+    void newDocument(const QString &text = {}) {
+        DialogAnswers title({"Letter"});
+        gui().actionNewDocument->trigger();
+        editor().setFocus();
+        editor().setPlainText(text);
+    }
+    void loadDictionary() {
+        DialogAnswers loaded({"ok"});
+        const int DBID = db().value("select binID from binObj where binType=8").toInt();
+        gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(DBID));
+        emit gui().tvKavetta->itemDoubleClicked(gui().tvKavetta->find(DBID), 0);
+        QVERIFY(loaded.said.value(0).contains("is loaded"));
+    }
+    QStringList marked() {
+        QStringList words;
+        for (QTextBlock block = editor().document()->begin(); block.isValid(); block = block.next())
+            for (auto it = block.begin(); !it.atEnd(); ++it)
+                if (it.fragment().charFormat().underlineStyle() == QTextCharFormat::WaveUnderline)
+                    words << it.fragment().text();
+        return words;
+    }
+    void caretTo(const QString &word) {
+        editor().setTextCursor(editor().document()->find(word));
+        editor().moveCursor(QTextCursor::Left);
+    }
+    QStringList editMenu() {
+        w().popEditMenu();
+        gui().menuEdit->close();
+        QStringList texts;
+        for (const QAction *action : gui().menuEdit->actions()) texts << action->text();
+        return texts;
+    }
+
+private slots:
+    void init() { start(); }
+
+    void marksWordsWithoutTouchingAnythingElse() {
+        loadDictionary();
+        newDocument();
+        QTest::keyClicks(&editor(), "This is wrnog, isn't it? ");
+        QCOMPARE(marked().join("|"), "wrnog");
+        editor().insertHtml(
+            "A <b>w</b>rold of <u>Kavettas</u> and <a href=\"http://x.org\">lniks</a><img src=\"cid:5\">tset ");
+        const QString before = editor().toHtml();
+        for (const char *word : {"rold", "Kavettas", "lniks", "tset"}) caretTo(word);
+        QCOMPARE(marked(), (QStringList{"wrnog", "w", "rold", "tset"}));
+        QCOMPARE(editor().toHtml(), before);
+
+        caretTo("wrnog");
+        const QStringList suggested = editMenu();
+        QVERIFY(suggested.size() <= 6 && suggested.contains("wrong"));
+        gui().menuEdit->actions()[suggested.indexOf("wrong")]->trigger();
+        QVERIFY(editor().toPlainText().startsWith("This is wrong, isn't it? "));
+        QVERIFY(!marked().contains("wrong"));
+        QVERIFY(editMenu().contains(gui().actionEditCopy->text()));
+    }
+
+    void undoAndRedoPassByTheMarks() {
+        loadDictionary();
+        newDocument("Frist and lsat");
+        caretTo("lsat");
+        QVERIFY(!editor().document()->isUndoAvailable());
+        editor().moveCursor(QTextCursor::End);
+        QTest::keyClicks(&editor(), " wrod");
+        for (int i = 0; i < 20 && editor().document()->isUndoAvailable(); ++i) editor().undo();
+        QCOMPARE(editor().toPlainText(), "Frist and lsat");
+        for (int i = 0; i < 20 && editor().document()->isRedoAvailable(); ++i) editor().redo();
+        QCOMPARE(editor().toPlainText(), "Frist and lsat wrod");
+    }
+
+    void aLongDocumentStaysFluent() {
+        loadDictionary();
+        QString text;
+        while (text.size() < 1000000) text += "The quick brown fox jumps over the lazy dog. The FOX knows why.\n";
+        newDocument(text);
+        QElapsedTimer time;
+        time.start();
+        QTest::keyClicks(&editor(), "Hello wrold. ");
+        QVERIFY2(time.elapsed() < 1000, qPrintable(QString::number(time.elapsed())));
+
+        editor().moveCursor(QTextCursor::Start);
+        gui().actionEditReplace->trigger();
+        QTest::keyClicks(gui().txtReplaceSearchFor, "fox");
+        QTest::keyClicks(gui().txtReplaceWith, "fox in a box");
+        time.start();
+        gui().btnReplaceAll->click();
+        QVERIFY2(time.elapsed() < 1000, qPrintable(QString::number(time.elapsed())));
+        QCOMPARE(editor().toPlainText(), "Hello wrold. " + QString(text).replace("fox", "fox in a box"));
+        editor().undo();
+        QCOMPARE(editor().toPlainText(), "Hello wrold. " + text);
+    }
+
+    void replaceAllStartsAtTheCaret() {
+        newDocument("one One\none, oneone");
+        editor().moveCursor(QTextCursor::NextWord);
+        gui().txtReplaceSearchFor->setText("one");
+        gui().txtReplaceWith->setText("1");
+        gui().btnReplaceAll->click();
+        QCOMPARE(editor().toPlainText(), "one One\n1, 11");
+        QVERIFY(editor().textCursor().atEnd());
+    }
+
+    void findNextWalksThereAndBack() {
+        newDocument("a1 a2 A3");
+        const auto press = [&] {
+            gui().xbtnFindNext->click();
+            return editor().textCursor().position();
+        };
+        DialogAnswers answers({"a", "ok"});
+        QCOMPARE(press(), 1);
+        QList<int> positions;
+        for (int i = 0; i < 7; ++i) positions << press();
+        QCOMPARE(positions, (QList<int>{4, 7, 7, 4, 1, 1, 4}));
+        QVERIFY(answers.said.last().contains("reached begin"));
+    }
+
+    void dictionariesFromOthers_data() {
+        QTest::addColumn<QString>("name");
+        QTest::addColumn<QString>("make");  // the archive x.tar, in a folder that holds en_US.dic and en_US.aff
+        QTest::addColumn<QString>("said");
+        const QString good = "English__en_US._kvdic";
+        QTest::newRow("bzip2") << good << "tar cjf x.tar en_US.*"
+                               << "en_US is loaded";
+        QTest::newRow("no archive") << good << "cp en_US.aff x.tar"
+                                    << "holds no dictionary";
+        QTest::newRow("nothing") << good << "touch x.tar"
+                                 << "holds no dictionary";
+        QTest::newRow("cut off") << good << "tar cf - en_US.* | head -c 90000 > x.tar"
+                                 << "damaged";
+        QTest::newRow("no word list") << good << "tar cf x.tar en_US.aff"
+                                      << "must hold the files";
+        QTest::newRow("leaves the folder") << good << "tar cPf x.tar en_US.* ../escaped"
+                                           << "outside its own folder";
+        QTest::newRow("link out") << good << "ln -s /etc/hosts link && tar cf x.tar link en_US.*"
+                                  << "outside its own folder";
+        QTest::newRow("name leads out") << "English__../../en_US._kvdic"
+                                        << "tar cf x.tar en_US.*"
+                                        << "does not have the name";
+        QTest::newRow("short name") << "E__en_US._kvdic"
+                                    << "tar cf x.tar en_US.*"
+                                    << "does not have the name";
+    }
+    void dictionariesFromOthers() {
+        QFETCH(QString, name);
+        QFETCH(QString, make);
+        QFETCH(QString, said);
+        loadDictionary();  // its files still lie there
+        const QTemporaryDir folder;
+        QVERIFY(QDir(folder.path()).mkdir("in"));
+        QProcess shell;
+        shell.setWorkingDirectory(folder.filePath("in"));
+        shell.start("sh", {"-ec", "cp \"$1\"en_US.* . ; touch ../escaped; " + make, "sh", tmpDir()});
+        QVERIFY(shell.waitForFinished() && shell.exitCode() == 0);
+        QFile archive(folder.filePath("in/x.tar"));
+        QVERIFY(archive.open(QFile::ReadOnly));
+        Database file(database);
+        const int DBID = SaveBinData(file, name, name, Entry::Dictionary, "kavetta/dict,_kvdic,8,0", archive.readAll());
+
+        DialogAnswers answers({"ok"});
+        gui().tvKavetta->setCurrentItem(AddItemToTree(w(), nullptr, DBID, name, Entry::Dictionary));
+        emit gui().tvKavetta->itemDoubleClicked(gui().tvKavetta->currentItem(), 0);
+        QVERIFY2(answers.said.value(0).contains(QString(said).remove('_')), qPrintable(answers.said.value(0)));
+        QCOMPARE(w().flgSpellCheck, !said.contains("must hold"));
+        QVERIFY(w().Dict->knows("still"));
+    }
+
+    void pastedPagesAreHarmless() {
+        newDocument("Before ");
+        editor().moveCursor(QTextCursor::End);
+        auto *page = new QMimeData;
+        page->setHtml(
+            "<html><head><link rel=stylesheet href='file:///dev/zero'><script>alert(1)</script></head>"
+            "<body background='http://x.org/b.png' onload='run()'><h2 "
+            "style=\"background-image:url(http://x.org/c.png)\">News</h2>"
+            "<table background='http://x.org/d.png'><tr><td background='http://x.org/e.png'>Cell</td></tr></table>"
+            "<img src='http://x.org/track.gif'><img src='file:///dev/zero'><img src='//x.org/f.png'>"
+            "<a href='javascript:run()'>bad</a> <a href='https://x.org/'><b>good</b></a></body></html>");
+        QApplication::clipboard()->setMimeData(page);
+        QTest::keyClick(&editor(), Qt::Key_V, Qt::ControlModifier);
+        const QString html = editor().toHtml();
+        for (const char *bad : {"script", ".png", ".gif", "/dev/zero", "alert", "run()"})
+            QVERIFY2(!html.contains(bad), bad);
+        QVERIFY(html.contains("href=\"https://x.org/\"") && html.contains("<table"));
+        editor().undo();
+        QCOMPARE(editor().toPlainText(), "Before ");
+
+        QApplication::clipboard()->setText("<b>as it is</b>");
+        gui().actionEditPasteText->trigger();
+        QCOMPARE(editor().toPlainText(), "Before <b>as it is</b>");
+    }
+
+    void scratchPad_data() {
+        QTest::addColumn<QString>("action");
+        QTest::addColumn<QString>("before");
+        QTest::addColumn<QString>("after");
+        QTest::newRow("case") << "actionConvertToUpperCase"
+                              << "stra\u00dfe \u00e9"
+                              << "STRA\u00dfE \u00c9";
+        QTest::newRow("hyphens") << "actionStripDashes"
+                                 << "a-b\u2013c\n-"
+                                 << "ab\u2013c\n";
+        QTest::newRow("sort") << "actionSortAZ"
+                              << "b\nB\n a\n\U0001F600\n\uFFFD"
+                              << " a\nB\nb\n\uFFFD\n\U0001F600\n";
+        QTest::newRow("sort again") << "actionSortZA"
+                                    << "a\nb\n"
+                                    << "b\na\n";
+    }
+    void scratchPad() {
+        QFETCH(QString, action);
+        QFETCH(QString, before);
+        QFETCH(QString, after);
+        gui().txtScratchPad->setPlainText(before);
+        w().findChild<QAction *>(action)->trigger();
+        QCOMPARE(gui().txtScratchPad->toPlainText(), after);
+        gui().txtScratchPad->undo();
+        QCOMPARE(gui().txtScratchPad->toPlainText(), before);
+    }
+
+    void everyContextMenuEntryHasACommand() {
+        QStringList idle;
+        for (const QMenu *menu : w().findChildren<QMenu *>(QRegularExpression("^menu(?!View)")))
+            for (const QAction *action : menu->actions()) {
+                const QByteArray slot = "on_" + action->objectName().toLatin1() + "_triggered(bool)";
+                if (!action->menu() && !action->isSeparator() && action->isEnabled() &&
+                    w().metaObject()->indexOfSlot(slot) < 0)
+                    idle << menu->objectName() + ": " + action->objectName();
+            }
+        QCOMPARE(idle.join('\n'), QString());
+
+        newDocument("No table");
+        gui().menuTable->popup({});
+        QVERIFY(!gui().actionAppendTableRows->isEnabled());
+        gui().menuTable->close();
+        QVERIFY(gui().actionAppendTableRows->isEnabled());
+    }
+};
+
+JOURNEY(Words)
+#include "words.moc"
