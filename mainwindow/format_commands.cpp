@@ -92,7 +92,9 @@ QColor chooseColor(KavettaM &w, const QString &title, QLabel *swatch) {
 
 void connectFormatTools(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
-    const auto show = [&w] { guard(w, [&w] { showFormat(w); }); };
+    const auto show = [&w] {
+        if (w.isVisible()) guard(w, [&w] { showFormat(w); });  // the focus still moves while the window is deleted
+    };
     for (QToolButton *button :
          {gui.btnBold, gui.btnItalic, gui.btnUnderline, gui.btnSubScript, gui.btnSuperScript, gui.btnAlignLeft,
           gui.btnAlignCenter, gui.btnAlignRight, gui.btnListOrded, gui.btnListUnorded}) {
