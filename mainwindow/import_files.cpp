@@ -43,22 +43,6 @@ Imported store(Database &db, const QString &path, std::optional<int> owner) {
                    : ImportImageFile(db, path, owner.value_or(Root::Images));
 }
 
-QIcon iconFor(const QString &name) {
-    struct Entry {
-        const char *part, *icon;
-    };
-    for (const Entry &entry : std::initializer_list<Entry>{
-             {".aac", "_media-audio.png"},  {".doc", "_msword.png"},      {".flac", "_media-audio.png"},
-             {".gif", "_images.png"},       {".jpg", "_images.png"},      {".mp3", "_media-audio.png"},
-             {".mv4", "_media-video.png"},  {".mva", "_media-video.png"}, {".mp4", "_media-video.png"},
-             {".mov", "_media-video.png"},  {".odt", "_msword.png"},      {".ods", "_msexcel.png"},
-             {".ogg", "_media-audio.png"},  {".pdf", "_pdf.png"},         {".png", "_images.png"},
-             {".ppt", "_mspowerpoint.png"}, {".tif", "_images.png"},      {".vcf", "_contact.png"},
-             {".xls", "_msexcel.png"},      {".zip", "_archive.png"},     {"._kvpackage", "_archive.png"}})
-        if (name.contains(entry.part, Qt::CaseInsensitive)) return KVTree::icon(entry.icon);
-    return {};
-}
-
 QString summary(const QStringList &refused) {
     const int shown = 12;
     QString html = refused.size() == 1 ? "This was not imported:" : "These were not imported:";
@@ -105,7 +89,7 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
             QTreeWidgetItem *item = AddItemToTree(*this, KVGui.tvKavetta->find(parent), object.DBID,
                                                   QString(name).replace('\n', ' '), object.EntryType);
             KVGui.tvKavetta->setCurrentItem(item);
-            if (const QIcon icon = iconFor(name); !icon.isNull()) item->setIcon(0, icon);
+            if (const QString icon = KVTree::iconOfFile(name); !icon.isEmpty()) item->setIcon(0, KVTree::icon(icon));
         } catch (const Refused &reason) {
             refused << "<b>" + name.toHtmlEscaped() + "</b><br>" + reason.html;
             continue;

@@ -29,6 +29,7 @@ static void moveItem(KavettaM &w, QTreeWidgetItem *item, QTreeWidgetItem *target
     if (!item->parent()) return message(w, 2966);
     item->parent()->removeChild(item);
     target->addChild(item);
+    target->setExpanded(true);
     w.CutInProgress = false;  // the next paste makes a copy
 }
 

@@ -1,6 +1,7 @@
 // The window's commands for the tree, its history, search and tags
 #include "core/encoded_words.h"
 #include "core/kinds.h"
+#include "editor/images.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -70,6 +71,13 @@ void KavettaM::on_actionConvertToFriendlyName_triggered(bool) {
     if (!name) return;
     item->setText(0, *name);
     RenameObj();
+}
+
+void KavettaM::on_actionShow_triggered(bool) {
+    const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
+    if (!item) return;
+    KVGui.tabMainR->setCurrentIndex(tabImages);
+    Image::GetImageData(*this, itemId(item));
 }
 
 void KavettaM::on_xbtnWhereAmI_clicked(bool) {

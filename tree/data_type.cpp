@@ -9,15 +9,6 @@
 #include "mainwindow/messages.h"
 #include "tree/tree.h"
 
-static const std::pair<const char *, const char *> icons[] = {
-    {".aac", "_media-audio.png"},  {".doc", "_msword.png"},        {".flac", "_media-audio.png"},
-    {".gif", "_image.png"},        {".jpg", "_image.png"},         {".mp3", "_media-audio.png"},
-    {".mp4", "_media-video.png"},  {".odt", "_msword.png"},        {".ods", "_msexcel.png"},
-    {".ogg", "_media-audio.png"},  {".pdf", "_pdf.png"},           {".png", "_image.png"},
-    {".ppt", "_mspowerpoint.png"}, {".tif", "_image.png"},         {".xls", "_msexcel.png"},
-    {".zip", "_archive.png"},      {"._kvpackage", "Kavetta.png"},
-};
-
 static std::optional<QString> chooseExtension(KavettaM &w) {
     QStringList choices;
     for (const Format &format : formatTable())
@@ -82,9 +73,7 @@ void KVTree::ChangeDataType(KavettaM &w) {
     item->setText(0, name);
     item->setData(0, IdRole, DBID);
     item->setData(0, TypeRole, format.EntryType);
-    for (const auto &[part, icon] : icons)
-        if (('.' + *extension).contains(part)) {
-            item->setIcon(0, KVTree::icon(icon));
-            break;
-        }
+    QString icon = iconOfFile('.' + *extension).replace("_images", "_image");
+    if (format.EntryType == Entry::Package) icon = "Kavetta.png";
+    if (!icon.isEmpty()) item->setIcon(0, KVTree::icon(icon));
 }

@@ -10,6 +10,7 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "transfer/import_files.h"
 #include "tree/tree.h"
 
 namespace {
@@ -60,12 +61,13 @@ struct Filter {
     QStringList excluded;
 };
 
-// Other programs report and the window redraws, but nobody clicks into a tree that is half built.
+// The window redraws and background programs report, but nobody clicks into a tree that is half built.
 void keepAlive() { QApplication::processEvents(QEventLoop::ExcludeUserInputEvents); }
 
 struct Result {
+    int folder = -1;  // the first one
     int objects = 0;
-    int failed = 0;
+    QStringList refused;  // files that could not be read
 };
 
 // Tree items are looked up anew each time: mails that arrive meanwhile rebuild the tree.
@@ -74,10 +76,13 @@ Result importFolders(KavettaM &w, const QVector<Folder> &folders, int target) {
     QTreeWidget &tree = *w.KVGui.tvKavetta;
     Result result;
     QVector<int> ids;
+    QElapsedTimer sinceRedraw;
+    sinceRedraw.start();
     for (const Folder &folder : folders) {
         const int parent = folder.parent < 0 ? target : ids[folder.parent];
         const int DBID = int(SetIDToUse(w.DBName));
         ids << DBID;
+        result.folder = ids.first();
         QTreeWidgetItem *item = AddItemToTree(w, KVTree::TreeViewNodeSearchByID(w, parent), DBID,
                                               '/' + QFileInfo(folder.path).fileName(), Entry::Document);
         item->setIcon(0, KVTree::icon("_folder.png"));
@@ -90,12 +95,14 @@ Result importFolders(KavettaM &w, const QVector<Folder> &folders, int target) {
             try {
                 w.ImportFiles({file}, false, false);
                 ++result.objects;
-            } catch (const Failure &) {
-                ++result.failed;
+            } catch (const Refused &) {
+                result.refused << file;
             }
+            if (sinceRedraw.elapsed() < 100) continue;
+            w.KVGui.pbarKavetta->setValue(result.objects);
+            keepAlive();
+            sinceRedraw.start();
         }
-        w.KVGui.pbarKavetta->setValue(result.objects);
-        keepAlive();
     }
     return result;
 }
@@ -131,17 +138,21 @@ void KavettaM::on_actionImportDirectoryStructure_triggered(bool) {
         flgImportDirIsRunning = true;
         KVGui.pbarKavetta->setRange(0, all);
         KVGui.pbarKavetta->show();
-        KVGui.tvKavetta->setUpdatesEnabled(false);
         on_xbtnView6_clicked();
-        keepAlive();
+        keepAlive();  // the tree stands still from here on and has to be drawn in its new size before
+        KVGui.tvKavetta->repaint();
+        KVGui.tvKavetta->setUpdatesEnabled(false);
         result = importFolders(*this, folders, target);
         KVTree::SaveTreeWidget(*this);
     }
+    KVGui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(*this, result.folder));
     QString seconds = QString::number(time.elapsed() / 1000.0, 'g', 12);
     if (!seconds.contains('.')) seconds += ".0";
     QString summary = "Imported: " + QString::number(result.objects) + " objects in " + seconds +
                       " seconds, successfully into your Kavetta DB.";
-    if (result.failed)
-        summary += "<br><br>" + QString::number(result.failed) + " files could not be read and were left out.";
+    const int shown = 12;
+    if (!result.refused.isEmpty()) summary += "<br><br>Left out, because they could not be read:";
+    for (const QString &file : result.refused.mid(0, shown)) summary += "<br>" + file.toHtmlEscaped();
+    if (result.refused.size() > shown) summary += QString("<br>and %1 more").arg(result.refused.size() - shown);
     messageHtml(*this, summary);
 }

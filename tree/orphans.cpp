@@ -76,16 +76,6 @@ const struct {
     {700, 716, "_multimedia.png", Root::Movies},
 };
 
-const std::pair<const char *, const char *> nameIcons[] = {
-    {".aac", "_media-audio.png"},  {".doc", "_msword.png"},      {".flac", "_media-audio.png"},
-    {".gif", "_images.png"},       {".jpg", "_images.png"},      {".mp3", "_media-audio.png"},
-    {".mv4", "_media-video.png"},  {".mva", "_media-video.png"}, {".mp4", "_media-video.png"},
-    {".mov", "_media-video.png"},  {".odt", "_msword.png"},      {".ods", "_msexcel.png"},
-    {".ogg", "_media-audio.png"},  {".pdf", "_pdf.png"},         {".png", "_images.png"},
-    {".ppt", "_mspowerpoint.png"}, {".tif", "_images.png"},      {".vcf", "_contact.png"},
-    {".xls", "_msexcel.png"},      {".zip", "_archive.png"},     {"._kvpackage", "_archive.png"},
-};
-
 struct Place {
     QString icon;
     int parent;
@@ -96,12 +86,7 @@ Place placeOf(int type, const QString &name) {
     for (const auto &rule : types)
         if (type >= rule.first && type <= rule.last) place = {rule.icon, rule.parent};
     if (type == Entry::Email && name.contains("SENT:")) place.icon = "_mail-sent.png";
-    if (place.icon == byName)
-        for (const auto &[part, icon] : nameIcons)
-            if (name.contains(part, Qt::CaseInsensitive)) {
-                place.icon = icon;
-                break;
-            }
+    if (place.icon == byName) place.icon = KVTree::iconOfFile(name);
     return place;
 }
 

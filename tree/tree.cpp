@@ -6,6 +6,8 @@
 #include <QSqlQuery>
 #include <array>
 
+#include "core/binaries.h"
+#include "core/formats.h"
 #include "core/kinds.h"
 #include "core/paths.h"
 #include "core/schema.h"
@@ -34,6 +36,16 @@ QTreeWidgetItem *AddItemToTree(KavettaM &w, QTreeWidgetItem *tvParentNode, int D
     // The columns' names and types are those of stored journals, whatever they hold.
     if (w.flgAddToTreeviewLog) Database(w.DBName).insert("TreeviewLog", {addition.ParentID, DBID, name, EntryType});
     return item;
+}
+
+int AddFileToTree(KavettaM &w, int parent, const QString &name, const QByteArray &data, const QString &IconFile) {
+    const Format format = GetFormatType(name);
+    Database db(w.DBName);
+    const int DBID = int(SaveBinData(db, name, tmpDir() + name, format.EntryType, format.FormatData, data));
+    ObjectTree *tree = w.KVGui.tvKavetta;
+    tree->setCurrentItem(AddItemToTree(w, tree->find(parent), DBID, name, format.EntryType));
+    KVTree::ChangeIcon(w, IconFile);
+    return DBID;
 }
 
 void DB::ReadInTreeWidget(KavettaM &w) {
@@ -206,6 +218,21 @@ QIcon KVTree::icon(const QString &IconFile) {
         if (!pixmap.isNull()) icon = pixmap;
     }
     return icon;
+}
+
+QString KVTree::iconOfFile(const QString &name) {
+    static const std::pair<const char *, const char *> icons[] = {
+        {".aac", "_media-audio.png"},  {".doc", "_msword.png"},      {".flac", "_media-audio.png"},
+        {".gif", "_images.png"},       {".jpg", "_images.png"},      {".mp3", "_media-audio.png"},
+        {".mv4", "_media-video.png"},  {".mva", "_media-video.png"}, {".mp4", "_media-video.png"},
+        {".mov", "_media-video.png"},  {".odt", "_msword.png"},      {".ods", "_msexcel.png"},
+        {".ogg", "_media-audio.png"},  {".pdf", "_pdf.png"},         {".png", "_images.png"},
+        {".ppt", "_mspowerpoint.png"}, {".tif", "_images.png"},      {".vcf", "_contact.png"},
+        {".xls", "_msexcel.png"},      {".zip", "_archive.png"},     {"._kvpackage", "_archive.png"},
+    };
+    for (const auto &[part, icon] : icons)
+        if (name.contains(part, Qt::CaseInsensitive)) return icon;
+    return {};
 }
 
 void KVTree::ChangeIcon(KavettaM &w, const QString &IconFile) {
