@@ -74,6 +74,7 @@ QImage Image::GetImageData(KavettaM &w, int DBID) {
     gui.txtImageResizeValue->setText(QString::number(percent));
     setOpenObject(gui.tabImages, DBID);
     w.ImageIsRotated = 0;
+    w.ImageIsResized = false;
     return image;
 }
 
@@ -109,6 +110,7 @@ void Image::ResizePreview(KavettaM &w) {
     const QSize size(int(image.width() * percent / 100), int(image.height() * percent / 100));
     if (size.isEmpty()) return;
     const QImage preview = turned(scaled(image, size), w.ImageIsRotated);
+    w.ImageIsResized = true;
     endSelection(w);
     show(w, preview);
 }
@@ -136,7 +138,9 @@ void Image::Rotate(KavettaM &w) {
 void Image::Zoom(KavettaM &w, int percent) {
     const QImage picture = shown(w);
     const QSize size = picture.size() * percent / 100;
-    if (!size.isEmpty()) show(w, scaled(picture, size));
+    if (size.isEmpty()) return;
+    show(w, scaled(picture, size));
+    w.ImageIsResized = true;
 }
 
 namespace {
@@ -165,9 +169,8 @@ void Image::ResizeApply(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     const int DBID = openObject(gui.tabImages);
     if (DBID <= 0 || w.flgRubberBand) return;  // the page shows a picture of the window
-    const bool fullSize = int(gui.txtImageResizeValue->text().toDouble()) == 100;
-    const QImage picture =
-        fullSize && w.ImageIsRotated ? turned(decode(GetImageDataOnly(w, DBID)), w.ImageIsRotated) : shown(w);
+    // A photo is shown as small as the page is; only a size of the user's own choice makes the stored one smaller.
+    const QImage picture = w.ImageIsResized ? shown(w) : turned(decode(GetImageDataOnly(w, DBID)), w.ImageIsRotated);
 
     Database db(w.DBName);
     const Row row = db.row("select binDisplayName, binData from binObj where binID=:binID", {{"binID", DBID}});
@@ -190,6 +193,7 @@ void Image::ResizeApply(KavettaM &w) {
     if (item) item->setText(0, target.name);
     gui.txtImageResizeValue->setText("100");
     w.ImageIsRotated = 0;
+    w.ImageIsResized = false;
 }
 
 void Image::EncryptImage(KavettaM &w, int DBID) {

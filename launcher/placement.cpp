@@ -28,5 +28,6 @@ QRect startGeometry(const StartSettings &settings, QSize screen) {
 }
 
 QRect settledGeometry(QSize screen) {
-    return {qBound(0, screen.width() - 1366, 30), qBound(24, screen.height() - 720, 60), 1366, 720};  // 24: its frame
+    const int frame = 24, y = qBound(frame, screen.height() - 720, 60);
+    return {qBound(0, screen.width() - 1366, 30), y, 1366, qMin(720, screen.height() - y)};
 }

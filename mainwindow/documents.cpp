@@ -1,5 +1,6 @@
 #include "mainwindow/documents.h"
 
+#include <QMessageBox>
 #include <QScopeGuard>
 #include <QTextBlockFormat>
 
@@ -39,7 +40,27 @@ void show(KavettaM &w, QTextDocument *document, const QString &html) {
     document->setHtml(html);
 }
 
+// From now on, changes are counted.
+void pageIsStored(const Ui_Kavetta &gui) {
+    gui.txtDocEditor->document()->setModified(false);
+    gui.txtDocEditTitle->setModified(false);
+}
+
 }  // namespace
+
+bool Doc::mayLeavePage(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    if (openObject(gui.stabDocEdit) < 0) return true;
+    if (!gui.txtDocEditor->document()->isModified() && !gui.txtDocEditTitle->isModified()) return true;
+    QMessageBox box(QMessageBox::NoIcon, w.ProgramName, w.msgLine,
+                    QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel, &w);
+    box.setInformativeText(w.msgStartFormat +
+                           GetMsgHTML(9103).replace("_Title_", gui.txtDocEditTitle->text().toHtmlEscaped()) +
+                           w.msgEndFormat);
+    const int answer = box.exec();
+    if (answer == QMessageBox::Save) SaveDoc(w);
+    return answer != QMessageBox::Cancel;
+}
 
 QString Doc::GetDocDataOnly(KavettaM &w, int DBID) {
     const Row row = Database(w.DBName).row("select docData from DocObj where docID=:DBID limit 1", {{"DBID", DBID}});
@@ -51,7 +72,7 @@ QString Doc::GetDocDataOnly(KavettaM &w, int DBID) {
 bool Doc::GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
     const Ui_Kavetta &gui = w.KVGui;
     const auto page = readPage(w, DBID);
-    if (!page) return false;
+    if (!page || (!AppendMode && !mayLeavePage(w))) return false;
     QTextDocument *document = gui.txtDocEditor->document();
     if (AppendMode) {  // the page that is open keeps its kind, and its encryption with what is added
         if (page->encrypted) gui.chkDocEditEncrypt->setChecked(true);
@@ -72,6 +93,7 @@ bool Doc::GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
     gui.lblDocEditModDateData->setText(page->modified);
     setOpenObject(gui.stabDocEdit, page->DBID);
     gui.txtDocEditTitle->setText(page->title);
+    pageIsStored(gui);
     return true;
 }
 
@@ -106,7 +128,7 @@ void Doc::CreateNewDocument(KavettaM &w) {
     const bool folder = w.flgCreateNewFolder, note = !folder && gui.chkDocEditSaveAsNote->isChecked();
     const int DBID = int(SetIDToUse(w.DBName));
     const auto title = prompt(w, GetMsgHTML(folder ? 3163 : note ? 3164 : 3162));
-    if (!title) return;
+    if (!title || !mayLeavePage(w)) return;
 
     const QString now = timeStamp();
     gui.tabMainR->setCurrentIndex(w.tabDocs);
@@ -114,7 +136,7 @@ void Doc::CreateNewDocument(KavettaM &w) {
     setOpenObject(gui.stabDocEdit, DBID);
     gui.chkDocEditEncrypt->setChecked(false);
     gui.txtDocEditor->clear();
-    gui.txtDocEditor->insertHtml(*title);
+    gui.txtDocEditor->insertHtml(title->toHtmlEscaped());
     Edit::EnforceFontSettings(w, gui.txtDocEditor);
     gui.txtDocEditor->document()->clearUndoRedoStacks();  // nothing of the user's to take back
     gui.txtDocEditTitle->setText(*title);
@@ -130,6 +152,7 @@ void Doc::CreateNewDocument(KavettaM &w) {
     if (!parent) parent = gui.tvKavetta->find(Root::Documents);
     gui.tvKavetta->setCurrentItem(AddItemToTree(w, parent, DBID, *title, Entry::Document));
     KVTree::ChangeIcon(w, folder ? "_folder.png" : note ? "_note.png" : "_document.png");
+    pageIsStored(gui);
 }
 
 void Doc::SaveDoc(KavettaM &w) {
@@ -164,6 +187,7 @@ void Doc::SaveDoc(KavettaM &w) {
     if (changed == 0)
         throw Failure(
             "This page is no longer in the database, so it was not saved. Copy its text into a new document.");
+    pageIsStored(gui);
     if (item) {
         gui.tvKavetta->setCurrentItem(item);
         item->setText(0, title);

@@ -20,4 +20,7 @@ void GetDocDataForMailEdit(KavettaM &w, int DBID);
 void CreateNewDocument(KavettaM &w);
 void SaveDoc(KavettaM &w);  // what the editor holds
 
+// Lets the user save the page in the editor if that has changes which are not stored. False when it is to stay open.
+bool mayLeavePage(KavettaM &w);
+
 }  // namespace Doc

@@ -6,6 +6,7 @@
 #include <QWebEngineView>
 
 #include "core/paths.h"
+#include "mainwindow/documents.h"
 #include "mainwindow/dont_forget.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -37,7 +38,7 @@ static bool SaveAndQuit(KavettaM &w) {
         return false;
     }
     if (w.DBOpenWentFine) {
-        if (!storeLastFiles(w)) return false;
+        if (!Doc::mayLeavePage(w) || !storeLastFiles(w)) return false;
         const PausedTimers pause(w);
         KVTree::SaveTreeWidget(w);
         DFMngr::SaveDontForget(w);

@@ -82,6 +82,7 @@ struct MainState {
     QPointer<QCompleter> mcCompleter;  // the contacts, for fields that take an address
     int idxInboxFound = 0, idxOutboxFound = 0;
     int ImageIsRotated = 0;  // quarter turns that the shown picture has and the stored one lacks
+    bool ImageIsResized = false;  // to a size of the user's choice
     bool flgSkipImageSliderUpdate = true;
     bool flgRubberBand = false;
 

@@ -6,7 +6,7 @@
 #include <QTextDocument>
 #include <QtTest>
 
-// Answers the next modal dialogs, each in the order of the list: "ok", "cancel", "yes" or "no"; for a prompt the text
+// Answers the next modal dialogs, each in the order of the list: "ok", "cancel", "yes", "no", "save" or "discard"; for a prompt the text
 // to enter, for a file dialog the path. What they said is kept in `said`, as plain text. A dialog too many or too few
 // fails the test.
 class DialogAnswers : public QObject {
@@ -47,9 +47,11 @@ private:
         said << textOf(dialog);
         if (answer == "cancel") return dialog->reject();
         if (auto *box = qobject_cast<QMessageBox *>(dialog)) {
-            QAbstractButton *button = box->button(answer == "yes"  ? QMessageBox::Yes
-                                                  : answer == "no" ? QMessageBox::No
-                                                                   : QMessageBox::Ok);
+            const QHash<QString, QMessageBox::StandardButton> buttons = {{"yes", QMessageBox::Yes},
+                                                                         {"no", QMessageBox::No},
+                                                                         {"save", QMessageBox::Save},
+                                                                         {"discard", QMessageBox::Discard}};
+            QAbstractButton *button = box->button(buttons.value(answer, QMessageBox::Ok));
             return button ? button->click() : refuse(dialog);
         }
         if (answer != "ok") {

@@ -14,6 +14,7 @@ private slots:
     void theWindowIsWhole();
     void whatIsWrittenIsThereAgain();
     void savingLosesNothing();
+    void asksBeforeUnsavedTextGoes();
     void opensObjectsByTheirKind_data();
     void opensObjectsByTheirKind();
     void linksLeadToObjects();
@@ -126,6 +127,26 @@ void Objects::savingLosesNothing() {
     gui().actionEdit->trigger();
     QCOMPARE(openObject(gui().stabDocEdit), DBID);
     QVERIFY(gui().chkDocEditEncrypt->isChecked());
+}
+
+void Objects::asksBeforeUnsavedTextGoes() {
+    start();
+    const auto stored = [&] { return db().value("select docData from DocObj where docDisplayName='First'").toString(); };
+    {
+        DialogAnswers answers({"First", "Second", "cancel", "Second", "save", "Third"});
+        gui().actionNewDocument->trigger();
+        gui().txtDocEditor->insertPlainText(" draft");
+        gui().actionNewDocument->trigger();  // no, stay
+        QCOMPARE(gui().txtDocEditTitle->text(), "First");
+        QVERIFY(!stored().contains("draft"));
+        gui().actionNewDocument->trigger();  // save it
+        QVERIFY(stored().contains("draft"));
+        gui().actionNewDocument->trigger();  // nothing was written
+    }
+    gui().txtDocEditor->insertPlainText(" last words");
+    DialogAnswers answers({"save"});
+    restart();
+    QVERIFY(db().value("select docData from DocObj where docDisplayName='Third'").toString().contains("last words"));
 }
 
 void Objects::opensObjectsByTheirKind_data() {

@@ -26,10 +26,10 @@ class Program {
 public:
     static inline QString database;  // its path, the same for all starts
 
-    ~Program() { quit(); }
+    ~Program() { discard(); }
 
     void start() {  // with a new database
-        quit();
+        discard();
         QFile::remove(database);
         createDatabaseFromTemplate(database);
         restart();
@@ -49,6 +49,11 @@ public:
         });
         QApplication::exec();
         window.reset();
+    }
+
+    void discard() {  // quits without the question about a page that is not saved
+        if (window) gui().txtDocEditor->document()->setModified(false);
+        quit();
     }
 
     KavettaM &w() { return *window; }
