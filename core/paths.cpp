@@ -5,6 +5,7 @@
 #include <QTemporaryFile>
 #include <filesystem>
 #ifdef Q_OS_UNIX
+#include <sys/stat.h>
 #include <unistd.h>
 #endif
 
@@ -81,4 +82,24 @@ void makeFile(const QString &target, const std::function<void(const QString &tem
         QFile whole(name);
         if (!whole.rename(target)) fail(whole.errorString());
     }
+}
+
+void fillFile(const QString &name, const QByteArray &contents) {
+    QFile file(name);
+    const qint64 written = file.open(QFile::WriteOnly) ? file.write(contents) : -1;
+    if (written == contents.size() && file.flush()) return;
+    const QString reason = written < 0 || written == contents.size() ? file.errorString() : "the disk is full";
+    throw Failure(QString("%1 could not be written: %2.").arg(name, reason));
+}
+
+void writeFile(const QString &target, const QByteArray &contents, Existing existing) {
+    const auto write = [&](const QString &temporary) {
+        fillFile(temporary, contents);
+#ifdef Q_OS_UNIX
+        const mode_t closed = umask(0);
+        umask(closed);
+        chmod(QFile::encodeName(temporary), 0666 & ~closed);
+#endif
+    };
+    makeFile(target, write, existing);
 }

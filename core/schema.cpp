@@ -218,12 +218,10 @@ void createDatabaseFromTemplate(const QString &file) { makeFile(file, copyTempla
 QString templateFile() { return GetKavettaPath() + "kvdbinit.dat"; }
 
 void copyTemplate(const QString &file) {
-    QFile from(templateFile()), to(file);
+    QFile from(templateFile());
     if (!from.open(QFile::ReadOnly))
         throw Failure(QString("%1 could not be read: %2.").arg(from.fileName(), from.errorString()));
-    const QByteArray contents = from.readAll();
-    if (!to.open(QFile::WriteOnly) || to.write(contents) != contents.size() || !to.flush())
-        throw Failure(QString("%1 could not be written: %2.").arg(file, to.errorString()));
+    fillFile(file, from.readAll());
 }
 
 void createTemplate(const QString &file, const QString &iconFolder, const QString &introduction,

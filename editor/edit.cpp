@@ -116,6 +116,57 @@ void Edit::ChangePageBackgroundColor(KavettaM &w) {
     page->setFrameFormat(format);
 }
 
+void Edit::insertLine(QTextCursor cursor) {
+    const QTextBlockFormat paragraph = cursor.blockFormat();
+    const QTextCharFormat typing = cursor.charFormat();
+    QTextBlockFormat line;
+    line.setProperty(QTextFormat::BlockTrailingHorizontalRulerWidth, QTextLength());
+    cursor.beginEditBlock();
+    cursor.removeSelectedText();
+    if (cursor.block().length() == 1)
+        cursor.setBlockFormat(line);
+    else
+        cursor.insertBlock(line);
+    cursor.insertBlock(paragraph, typing);
+    cursor.endEditBlock();
+}
+
+void Edit::keepOffLine(QTextEdit *editor) {
+    const auto isLine = [](const QTextBlock &block) {
+        return block.blockFormat().hasProperty(QTextFormat::BlockTrailingHorizontalRulerWidth);
+    };
+    const QTextDocument *document = editor->document();
+    if (!document->isUndoAvailable() || document->isRedoAvailable()) return;  // a page was loaded, or a step taken back
+    QTextCursor cursor = editor->textCursor();
+    const QTextBlock written = cursor.block();
+    if (!isLine(written)) return;
+    QTextBlock block = written;  // a new paragraph made on a line is one, too
+    while (isLine(block.previous())) block = block.previous();
+    if (block == written && written.length() == 1) return;
+
+    const int caret = cursor.position();
+    const QTextBlockFormat line = written.blockFormat();
+    QTextBlockFormat paragraph = line;
+    paragraph.clearProperty(QTextFormat::BlockTrailingHorizontalRulerWidth);
+    bool lineIsLeft = false;
+    cursor.beginEditBlock();
+    for (; block.isValid() && block.position() <= written.position(); block = block.next()) {
+        if (block != written && block.length() == 1) {
+            lineIsLeft = true;
+            continue;
+        }
+        cursor.setPosition(block.position());
+        cursor.setBlockFormat(paragraph);
+    }
+    if (!lineIsLeft) {
+        cursor.movePosition(QTextCursor::EndOfBlock);
+        cursor.insertBlock(line);
+    }
+    cursor.endEditBlock();
+    cursor.setPosition(caret);
+    editor->setTextCursor(cursor);
+}
+
 QTextListFormat Edit::listFormat(QTextListFormat::Style style) {
     QTextListFormat format;
     format.setStyle(style);

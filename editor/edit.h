@@ -20,6 +20,7 @@ ActiveEditor GetActiveEditor(KavettaM &w);
 // once, before a dialog opens, and use it after.
 QTextEdit *editorAbove(KavettaM &w, int limit = 15);
 
+void useFontSettings(KavettaM &w);  // for text that has no font of its own, in every editor
 // Brings the fonts in line with the font settings; without an editor it does nothing. Commands that make an object call
 // it for the editor that they have filled, as the user may still be typing in another one.
 void EnforceFontSettings(KavettaM &w, QTextEdit *editor);
@@ -29,6 +30,10 @@ QColor askColor(KavettaM &w, const QString &title);  // invalid when the dialog 
 void ChangeTextColor(KavettaM &w);
 void ChangeTextBackgroundColor(KavettaM &w);
 void ChangePageBackgroundColor(KavettaM &w);
+
+// A horizontal line is a paragraph without words: any in it would be missing from the stored page.
+void insertLine(QTextCursor cursor);
+void keepOffLine(QTextEdit *editor);  // gives what was just written into one a paragraph of its own
 
 QTextListFormat listFormat(QTextListFormat::Style style);
 void leaveLists(QTextCursor cursor);  // the paragraphs that it touches

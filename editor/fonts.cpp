@@ -73,6 +73,13 @@ void tightenParagraphs(QTextDocument *document) {
 
 }  // namespace
 
+void Edit::useFontSettings(KavettaM &w) {
+    const int size = w.KVGui.cbxFontsPropFSize->currentText().toInt();
+    if (size > 0)
+        for (QTextEdit *editor : w.findChildren<QTextEdit *>())
+            editor->setFont({w.KVGui.cbxFontsPropFName->currentText(), size});
+}
+
 void Edit::EnforceFontSettings(KavettaM &w, QTextEdit *editor) {
     if (!editor) return;
     const Ui_Kavetta &gui = w.KVGui;

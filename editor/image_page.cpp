@@ -89,6 +89,8 @@ void Image::Open(KavettaM &w, int DBID) {
 void Image::Clear(KavettaM &w) {
     setOpenObject(w.KVGui.tabImages, 0);
     w.KVGui.lblImageView->setText(GetMsgText(2790));
+    w.KVGui.txtImageResizeWidth->clear();
+    w.KVGui.txtImageResizeHeight->clear();
 }
 
 void Image::DialogResize(KavettaM &w) {

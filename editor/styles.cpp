@@ -138,8 +138,7 @@ void StyleMngr::Delete(KavettaM &w) {
     const int entry = w.KVGui.cbxStyleMngrName->findData(DBID);
     if (entry < 0) return;
     Database(w.DBName).run("delete from StyleMngr where smID=:DBID", {{"DBID", DBID}});
-    w.KVGui.cbxStyleMngrName->removeItem(entry);
-    w.KVGui.cbxStyleSelect->removeItem(w.KVGui.cbxStyleSelect->findData(DBID));
+    ReadInStyles(w);
 }
 
 void StyleMngr::ReadInStyles(KavettaM &w) {
@@ -158,11 +157,8 @@ void StyleMngr::ReadInStyles(KavettaM &w) {
         gui.cbxStyleSelect->addItem(style[1].toString(), style[0]);
         gui.cbxStyleMngrName->addItem(style[1].toString(), style[0]);
     }
-    const auto select = [](QComboBox *list, const QVariant &DBID) {
-        list->setCurrentIndex(qMax(0, list->findData(DBID)));
-    };
-    select(gui.cbxStyleSelect, inUse);
-    select(gui.cbxStyleMngrName, gui.stabStyleMngr->whatsThis().toInt());
+    gui.cbxStyleSelect->setCurrentIndex(gui.cbxStyleSelect->findData(inUse));
+    gui.cbxStyleMngrName->setCurrentIndex(gui.cbxStyleMngrName->findData(gui.stabStyleMngr->whatsThis().toInt()));
 }
 
 void StyleMngr::GetStyle(KavettaM &w) {

@@ -38,7 +38,8 @@ void KavettaM::txtSearchFor_dropEvent(QDropEvent *event) {
     QTimer::singleShot(0, this, [this] { guard(*this, [this] { on_btnImportDropped_clicked(); }); });
 }
 
-// What the editors take is inserted as if it were pasted. The drag is told "not taken", so that nothing leaves the tree.
+// What the editors take is inserted as if it were pasted. The drag is told "not taken", so that nothing leaves the
+// tree.
 static void paste(KavettaM &w, QDropEvent *event) {
     Edit::PasteImageFromMime(w, event->mimeData());
     event->ignore();

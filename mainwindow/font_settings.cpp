@@ -1,5 +1,5 @@
 #include "core/schema.h"
-#include "lang/texts.h"
+#include "editor/edit.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 
@@ -32,4 +32,5 @@ void KavettaM::on_btnFontsSave_clicked(bool) {
                        replacements};
     Database db(DBName);
     saveSettings(db, "FontDefaults", fonts);
+    Edit::useFontSettings(*this);
 }

@@ -92,7 +92,9 @@ QColor chooseColor(KavettaM &w, const QString &title, QLabel *swatch) {
 
 void connectFormatTools(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
-    const auto show = [&w] { guard(w, [&w] { showFormat(w); }); };
+    const auto show = [&w] {
+        if (w.isVisible()) guard(w, [&w] { showFormat(w); });  // the focus still moves while the window is deleted
+    };
     for (QToolButton *button :
          {gui.btnBold, gui.btnItalic, gui.btnUnderline, gui.btnSubScript, gui.btnSuperScript, gui.btnAlignLeft,
           gui.btnAlignCenter, gui.btnAlignRight, gui.btnListOrded, gui.btnListUnorded}) {
@@ -101,8 +103,12 @@ void connectFormatTools(KavettaM &w) {
     }
     for (QPushButton *shortcut : {gui.xbtnBold, gui.xbtnItalic, gui.xbtnUnderline})
         QObject::connect(shortcut, &QPushButton::clicked, &w, show);
-    for (QTextEdit *editor : w.findChildren<QTextEdit *>())
+    for (QTextEdit *editor : w.findChildren<QTextEdit *>()) {
         QObject::connect(editor, &QTextEdit::cursorPositionChanged, &w, show);
+        QObject::connect(editor, &QTextEdit::textChanged, &w, show);
+        QObject::connect(editor, &QTextEdit::textChanged, editor, [editor] { Edit::keepOffLine(editor); });
+        connectCellKeys(editor);
+    }
     for (QTabWidget *pages : w.findChildren<QTabWidget *>())
         QObject::connect(pages, &QTabWidget::currentChanged, &w, show);
     QObject::connect(qApp, &QApplication::focusChanged, &w, show);
@@ -192,7 +198,7 @@ void KavettaM::on_xbtnInsertURL_clicked(bool) { Edit::InsertAsURL(*this); }
 void KavettaM::on_actionInsertDateTimeStamp_triggered(bool) { Edit::InsertDateTimeStamp(*this); }
 
 void KavettaM::on_actionInsertHorizontalLine_triggered(bool) {
-    if (QTextEdit *editor = Edit::editorAbove(*this)) editor->insertHtml("<hr size=\"1\">");
+    if (QTextEdit *editor = Edit::editorAbove(*this)) Edit::insertLine(editor->textCursor());
 }
 
 void KavettaM::on_actionInsertPageBreak_triggered(bool) {

@@ -43,9 +43,9 @@ Imported store(Database &db, const QString &path, std::optional<int> owner) {
                    : ImportImageFile(db, path, owner.value_or(Root::Images));
 }
 
-QString summary(const QStringList &refused, int files) {
+QString summary(const QStringList &refused) {
     const int shown = 12;
-    QString html = files == 1 ? "The file was not imported:" : "These files were not imported:";
+    QString html = refused.size() == 1 ? "This was not imported:" : "These were not imported:";
     for (const QString &line : refused.mid(0, shown)) html += "<br><br>" + line;
     if (refused.size() > shown) html += QString("<br><br>and %1 more.").arg(refused.size() - shown);
     return html;
@@ -101,7 +101,7 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
                 row->setText("IMPORTED: " + name);
         if (ShowProgressBar) KVGui.pbarKavetta->setValue(stored.size());
     }
-    if (!refused.isEmpty()) throw Refused(summary(refused, paths.size()), Failure::Html);
+    if (!refused.isEmpty()) throw Refused(summary(refused), Failure::Html);
     return stored;
 }
 

@@ -37,12 +37,8 @@ void KavettaM::on_btnCreateNewPlaylist_clicked(bool) { notYet(*this); }
 // Save commands
 void KavettaM::on_btnSendAndSaveTIM_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveContact_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnSaveDocEditorAsODF_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnSaveDocEditorAsHTML_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveEmail_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveMailAccount_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnSaveEmailEditorAsHTML_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnSaveEmailEditorAsODF_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveMovie_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveInvoice_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveInvoiceDefaults_clicked(bool) { notYet(*this); }
@@ -51,35 +47,8 @@ void KavettaM::on_btnSavePlaylist_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveTrack_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveTIM_clicked(bool) { notYet(*this); }
 
-// Tree item commands
-void KavettaM::on_actionExport_triggered(bool) { notYet(*this); }
-void KavettaM::on_xbtnExport_clicked(bool) { notYet(*this); }
-
 // Import settings and import commands
 void KavettaM::on_actionImportContacts_triggered(bool) { notYet(*this); }
-
-// PDF output commands
-void KavettaM::on_actionPDFA1_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFA2_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFA3_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFA3Extra_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFA4_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFA4Plus_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFA4Extra_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFB1_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFB2_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFB3_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFB4_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFFolio_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFLegal_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFLegalExtra_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFUSLetter_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFUSLetterPlus_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFUSLetterExtra_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFLedger_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFTabloid_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionPDFTabloidExtra_triggered(bool) { notYet(*this); }
-void KavettaM::on_btnPDFGenerate_clicked(bool) { notYet(*this); }
 
 // Packager commands
 void KavettaM::on_actionPackagerDeleteTreeItem_triggered(bool) { notYet(*this); }
@@ -303,6 +272,3 @@ void KavettaM::WebLinkHovered(const QString &) {}
 void KavettaM::on_actionWebDownloadImage_triggered(bool) { notYet(*this); }
 void KavettaM::WebDownloadSC(QWebEngineDownloadItem *) {}
 void KavettaM::WebDownload(QWebEngineDownloadItem *) {}
-
-// Image page commands
-void KavettaM::on_actionSaveImageAs_triggered(bool) { notYet(*this); }

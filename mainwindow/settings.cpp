@@ -6,6 +6,7 @@
 
 #include "core/paths.h"
 #include "core/schema.h"
+#include "editor/edit.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -51,6 +52,7 @@ static void readFonts(KavettaM &w, Database &db) {
         for (const QString &replacement : w.FontReplacements)
             if (!replacement.trimmed().isEmpty()) gui.cbxFontsReplacementList->addItem(replacement.trimmed());
     }
+    Edit::useFontSettings(w);
 }
 
 static void readImports(KavettaM &w, Database &db) {

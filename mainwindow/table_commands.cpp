@@ -1,9 +1,11 @@
 // Each command works on the innermost table that holds the caret.
 #include <QInputDialog>
+#include <QKeyEvent>
 #include <QTextTable>
 
 #include "editor/edit.h"
 #include "lang/texts.h"
+#include "mainwindow/format_commands.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 
@@ -65,7 +67,26 @@ void showBorders(const QTextFrame *frame) {
     }
 }
 
+class CellKeys : public QObject {
+public:
+    using QObject::QObject;
+
+    bool eventFilter(QObject *editor, QEvent *event) override {
+        if (event->type() != QEvent::KeyPress) return false;
+        const int key = static_cast<QKeyEvent *>(event)->key();
+        if (key != Qt::Key_Tab && key != Qt::Key_Backtab) return false;
+        const Place at = caret(static_cast<QTextEdit *>(editor));
+        if (!at || at.editor->isReadOnly()) return false;
+        QTextCursor cursor = key == Qt::Key_Tab ? at.cell.lastCursorPosition() : at.cell.firstCursorPosition();
+        cursor.movePosition(key == Qt::Key_Tab ? QTextCursor::NextCharacter : QTextCursor::PreviousCharacter);
+        at.editor->setTextCursor(cursor);
+        return true;
+    }
+};
+
 }  // namespace
+
+void connectCellKeys(QTextEdit *editor) { editor->installEventFilter(new CellKeys(editor)); }
 
 void KavettaM::on_btnNewTable_clicked(bool) {
     QTextEdit *editor = Edit::editorAbove(*this);
@@ -73,7 +94,9 @@ void KavettaM::on_btnNewTable_clicked(bool) {
     const auto rows = askSize(*this, GetMsgHTML(3165), 8, mostRows);
     if (!rows) return;
     const auto columns = askSize(*this, GetMsgHTML(3166), 4, mostColumns);
-    if (columns) editor->textCursor().insertTable(*rows, *columns, withBorder({}));
+    if (!columns) return;
+    const QTextTable *table = editor->textCursor().insertTable(*rows, *columns, withBorder({}));
+    editor->setTextCursor(table->firstCursorPosition());
 }
 
 void KavettaM::on_actionAppendTableColumns_triggered(bool) {

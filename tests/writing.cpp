@@ -127,6 +127,37 @@ private slots:
         QCOMPARE(page(), before);
     }
 
+    void tabLeadsThroughATable() {
+        editor()->clear();
+        DialogAnswers size({"2", "2"});
+        use("btnNewTable");
+        for (const char *cell : {"a", "b", "c", "d", "below"}) {
+            QTest::keyClicks(editor(), cell);
+            QTest::keyClick(editor(), Qt::Key_Tab);
+        }
+        QTest::keyClick(editor(), Qt::Key_Backtab);
+        QCOMPARE(editor()->toPlainText(), "\na\nb\nc\nd\nbelow\t");
+    }
+
+    // Qt leaves them out of the HTML.
+    void wordsOnAHorizontalLineAreStored() {
+        editor()->setHtml("<p>Above</p><hr>");
+        editor()->moveCursor(QTextCursor::End);
+        editor()->insertPlainText("Pasted\nW");
+        QTest::keyClicks(editor(), "ords");
+        QTest::keyClick(editor(), Qt::Key_Down);
+        QTest::keyClick(editor(), Qt::Key_Return);
+        QTest::keyClicks(editor(), "Below");
+        QCOMPARE(editor()->toPlainText(), "Above\nPasted\nWords\n\nBelow");
+        const QString stored = page();
+        QVERIFY(stored.contains("Pasted") && stored.indexOf("Words") < stored.indexOf("<hr") &&
+                stored.indexOf("<hr") < stored.indexOf("Below"));
+        while (editor()->document()->isUndoAvailable()) editor()->undo();
+        QCOMPARE(editor()->toPlainText(), "Above\n");
+        while (editor()->document()->isRedoAvailable()) editor()->redo();
+        QCOMPARE(page(), stored);
+    }
+
     void fontRule_data() {
         QTest::addColumn<QString>("family");
         QTest::addColumn<double>("size");
@@ -180,6 +211,7 @@ private slots:
         const QString before = page();
         select("Heading", "first");
         use("cbxStyleSelect Loud");
+        QVERIFY(gui().btnItalic->isChecked() && gui().btnAlignCenter->isChecked() && gui().btnListOrded->isChecked());
         QVERIFY(page().contains("text-transform:uppercase") && page().contains("<img src=\"cid:1001\""));
         editor()->undo();
         QCOMPARE(page(), before);

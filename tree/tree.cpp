@@ -6,6 +6,8 @@
 #include <QSqlQuery>
 #include <array>
 
+#include "core/binaries.h"
+#include "core/formats.h"
 #include "core/kinds.h"
 #include "core/paths.h"
 #include "core/schema.h"
@@ -34,6 +36,16 @@ QTreeWidgetItem *AddItemToTree(KavettaM &w, QTreeWidgetItem *tvParentNode, int D
     // The columns' names and types are those of stored journals, whatever they hold.
     if (w.flgAddToTreeviewLog) Database(w.DBName).insert("TreeviewLog", {addition.ParentID, DBID, name, EntryType});
     return item;
+}
+
+int AddFileToTree(KavettaM &w, int parent, const QString &name, const QByteArray &data, const QString &IconFile) {
+    const Format format = GetFormatType(name);
+    Database db(w.DBName);
+    const int DBID = int(SaveBinData(db, name, tmpDir() + name, format.EntryType, format.FormatData, data));
+    ObjectTree *tree = w.KVGui.tvKavetta;
+    tree->setCurrentItem(AddItemToTree(w, tree->find(parent), DBID, name, format.EntryType));
+    KVTree::ChangeIcon(w, IconFile);
+    return DBID;
 }
 
 void DB::ReadInTreeWidget(KavettaM &w) {

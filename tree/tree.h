@@ -11,6 +11,8 @@ class KavettaM;
 // item, or nullptr for an identifier that is none.
 QTreeWidgetItem *AddItemToTree(KavettaM &w, QTreeWidgetItem *tvParentNode, int DBID, const QString &DisplayName,
                                int EntryType);
+// Stores a file that the program has made and hangs it below an item, where it becomes the current one. Its identifier.
+int AddFileToTree(KavettaM &w, int parent, const QString &name, const QByteArray &data, const QString &IconFile);
 
 // Switches the journal off in its scope: for many additions that are saved with the tree at their end.
 class JournalOff {

@@ -29,6 +29,12 @@ void Ui_Kavetta::setupUi(QMainWindow *window) {
         if (page >= 0) pageButtons[page]->setChecked(true);
     });
 
+    // Commands of the menus that a page has within reach, too.
+    for (const auto &[button, action] : std::initializer_list<std::pair<QPushButton *, QAction *>>{
+             {btnDocViewEdit, actionDocViewEdit}, {btnWebGotoURL, actionWebGotoURL},
+             {btnWebBookmark, actionWebBookmark}, {btnWebFindInPage, actionWebFindInPage}})
+        QObject::connect(button, &QPushButton::clicked, action, &QAction::trigger);
+
     // The status bar takes room only while it says something.
     QObject::connect(statusBar, &QStatusBar::messageChanged, statusBar,
                      [bar = statusBar](const QString &text) { bar->setVisible(!text.isEmpty()); });

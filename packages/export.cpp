@@ -1,0 +1,198 @@
+#include "packages/export.h"
+
+#include <QBuffer>
+#include <QDir>
+#include <QFileDialog>
+#include <QRegularExpression>
+#include <QScopeGuard>
+#include <QTextDocumentWriter>
+
+#include "core/database.h"
+#include "core/formats.h"
+#include "core/kinds.h"
+#include "core/names.h"
+#include "core/paths.h"
+#include "lang/texts.h"
+#include "mail/vcard.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "transfer/import_files.h"
+#include "tree/tree.h"
+
+namespace {
+
+QString askFolder(KavettaM &w, const QString &caption) {  // with its closing separator; empty when cancelled
+    const QString start = w.LastUsedSaveAsDir.isEmpty() ? QDir::homePath() : w.LastUsedSaveAsDir;
+    const QString folder = QFileDialog::getExistingDirectory(&w, caption, start);
+    return folder.isEmpty() || folder.endsWith('/') ? folder : folder + '/';
+}
+
+// What the user entered, which may lead to another folder; empty when cancelled
+QString askFile(KavettaM &w, const QString &proposal) {
+    const QString name = prompt(w, GetMsgText(3103), proposal, {600, 100}).value_or(QString());
+    return QFileInfo(name).fileName().isEmpty() ? QString() : name;
+}
+
+bool isTaken(KavettaM &w, const QString &file) {
+    if (QFileInfo::exists(file)) message(w, 3115);
+    return QFileInfo::exists(file);
+}
+
+void writeOwnedFiles(KavettaM &w, int DBID, const QString &folder) {
+    Database db(w.DBName, Database::ReadOnly);
+    for (const Row &owned : db.rows("select binID from binObj where binBelongsToID=:DBID", {{"DBID", DBID}}))
+        writeFile(folder + owned[0].toString() + ".html",
+                  db.value("select binData from binObj where binID=:binID", {{"binID", owned[0]}}).toByteArray(),
+                  Existing::Replace);
+}
+
+// What the object's format says. Files of a kind that the program doesn't know keep the ending that they came with.
+QString extensionOf(const QString &format, int type, const QString &orgFileName) {
+    if (type == Entry::Package) return GetFormatType("_kvpackage").FileExt;
+    const QString extension = format.section(',', 1, 1), original = QFileInfo(orgFileName).suffix();
+    if (extension.isEmpty() || extension == "bin") return '.' + (original.isEmpty() ? "bin" : original);
+    return '.' + extension;
+}
+
+// Makes a file object of the cards and hangs it below the item that they come from.
+void storeCards(KavettaM &w, int DBID, const QString &name) {
+    QString cards;
+    if (DBID == Root::Contacts) {
+        for (const Row &contact : Database(w.DBName, Database::ReadOnly).rows("select mcID from MailContacts"))
+            cards += Contact::CreateVCFData(w, contact[0].toInt()) + "\r\n";
+    } else {
+        cards = Contact::CreateVCFData(w, DBID);
+    }
+    const QString owner = DBID == Root::Contacts ? "AllContacts" : FileSanatize(name);
+    const int card =
+        AddFileToTree(w, DBID, shortFileName("KVContactData_" + owner + ".vcf"), cards.toUtf8(), "_contact.png");
+    Database db(w.DBName);
+    MakeBinDataBelongTo(db, card, DBID);
+}
+
+struct Object {
+    int DBID, type;
+    QString name;
+    explicit Object(const QTreeWidgetItem *item) : DBID(itemId(item)), type(itemType(item)), name(item->text(0)) {}
+};
+
+void saveAll(KavettaM &w, const QVector<Object> &objects) {
+    const QString folder = askFolder(w, GetMsgText(2998));
+    if (folder.isEmpty()) return;
+    QProgressBar *progress = w.KVGui.pbarKavetta;
+    const auto hide = qScopeGuard([&] { progress->hide(); });
+    progress->setRange(0, objects.size());
+    progress->setValue(0);
+    progress->show();
+    for (int i = 0; i < objects.size(); ++i) {
+        SaveBinDataAs(w, folder, objects[i].DBID, objects[i].type, objects[i].name);
+        progress->setValue(i);
+    }
+    message(w, 3028);
+}
+
+}  // namespace
+
+void SaveAs(KavettaM &w, const QTextDocument &pDocument, const QString &pDocTitle, int DBID, const QString &pFormat) {
+    const QString folder = askFolder(w, GetMsgText(3038));
+    if (folder.isEmpty()) return;
+    const QString title = shortFileName(FileSanatize(pDocTitle)) + '_' + QString::number(DBID);
+    const QString name = askFile(w, QDir::toNativeSeparators(folder + title));
+    if (name.isEmpty()) return;
+    const QString target = QDir(folder).filePath(name) + (pFormat == "HTML" ? ".html" : ".odt");
+    if (isTaken(w, target)) return;
+    if (pFormat == "HTML") {
+        writeOwnedFiles(w, DBID, folder);
+        QString html = pDocument.toHtml();
+        html.replace(QRegularExpression("cid:([0-9]+)\""), "\\1.html\"");
+        writeFile(target, SaveAsPrepare(html).toUtf8());
+    } else {
+        QBuffer odt;
+        if (!QTextDocumentWriter(&odt, "ODF").write(&pDocument))
+            throw Failure("The text could not be turned into ODF.");
+        writeFile(target, odt.data());
+    }
+    w.LastUsedSaveAsDir = folder;
+}
+
+QString SaveAsPrepare(QString HTMLBody) {
+    const char *const replacements[][2] = {
+        {"<meta name=\"qrichtext\" content=\"1\" />",
+         "<meta name=\"qrichtext\" content=\"1\" />\n<meta charset=\"utf-8\" />\n"},
+        {"<html>", "<html>\n"},
+        {"<head>", "<head>\n"},
+        {"</style>", "</style>\n"},
+        {"</head>", "</head>\n"},
+        {"margin-left:0px; margin-right:0px; -qt-block-indent:0; text-indent:0px;", ""},
+        {"font-family:'",
+         "font-family:'DejaVu Sans','Bitstream Vera Sans','Arial','Verdana','sans-serif','Sans Serif','"},
+        {"-qt-paragraph-type:empty;", ""},
+        {"></p>", ">&nbsp;</p>"},
+        {"><br /><br /><br />", "><br />"},
+        {"><br /><br />", "><br />"},
+        {"margin-bottom:12px;", "margin-bottom:0px;"},
+        {"margin-top:12px;", "margin-top:0px;"},
+        {"font-weight:600", "font-weight:700"},
+        {"font-weight:680", "font-weight:700"},
+        {"-qt-block-indent:0;", ""},
+    };
+    for (const auto &[before, after] : replacements) HTMLBody.replace(before, after);
+    return HTMLBody;
+}
+
+void SaveBinDataAs(KavettaM &w, const QString &DirName, int DBID, int tvType, const QString &DisplayName) {
+    Row file;
+    {
+        Database db(w.DBName, Database::ReadOnly);
+        const Values values = {{"DBID", DBID}};
+        if (isTrack(tvType))
+            file = db.row("select toFormat, toOrgFileName, toData from TrackObj where toID=:DBID", values);
+        if (isMovie(tvType))
+            file = db.row("select voFormat, voOrgFileName, voData from VideoObj where voID=:DBID", values);
+        if (file.isEmpty())
+            file = db.row("select binFormatType, binOrgFileName, binData from binObj where binID=:DBID", values);
+    }
+    if (file.isEmpty()) return;
+    const QString extension = extensionOf(file[0].toString(), tvType, file[1].toString());
+    QString name = FileSanatize(DisplayName);
+    if (!name.endsWith(extension)) name += extension;
+    name = shortFileName(name);
+
+    if (!DirName.isEmpty()) {
+        if (!isTaken(w, DirName + name)) writeFile(DirName + name, file[2].toByteArray());
+        return;
+    }
+    const QString folder = askFolder(w, GetMsgText(3038));
+    if (folder.isEmpty()) return;
+    QString entered = askFile(w, name);
+    if (entered.isEmpty()) return;
+    const QString target = QDir(folder).filePath(entered.replace(' ', '_'));
+    if (isTaken(w, target)) return;
+    writeFile(target, file[2].toByteArray());
+    w.LastUsedSaveAsDir = folder;
+    message(w, 3028);
+}
+
+void KVObject::SaveAs(KavettaM &w) {
+    const ObjectTree *tree = w.KVGui.tvKavetta;
+    if (!tree->currentItem()) return;
+    const PausedTimers pause(w);
+    if (const Object contact(tree->currentItem()); contact.type == Entry::Contact)
+        storeCards(w, contact.DBID, contact.name);  // and goes on with the card
+
+    // Items can go while a dialog is open.
+    const Object object(tree->currentItem());
+    QVector<KVTree::Walked> found;
+    KVTree::TravelDownChildTree(tree->currentItem(), 0, found);
+    QVector<Object> below;
+    for (const KVTree::Walked &walked : found) below << Object(walked.item);
+    try {
+        message(w, 3027);
+        if (below.isEmpty())
+            SaveBinDataAs(w, "", object.DBID, object.type, object.name);
+        else
+            saveAll(w, below);
+    } catch (const Failure &failure) {
+        throw Failure(GetMsgHTML(3029) + "<br><br>" + failure.html, Failure::Html);
+    }
+}

@@ -1,0 +1,94 @@
+#include "packages/pdf.h"
+
+#include <QAbstractTextDocumentLayout>
+#include <QBuffer>
+#include <QPdfWriter>
+#include <QTextDocumentFragment>
+#include <QWebEngineView>
+#include <memory>
+
+#include "core/names.h"
+#include "core/paths.h"
+#include "editor/edit.h"
+#include "lang/texts.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "tree/tree.h"
+
+namespace {
+
+struct Paper {
+    const char *name;
+    QPageSize::PageSizeId size;
+};
+
+QPageSize::PageSizeId paperOf(const QString &PaperSize, const QString &title) {
+    for (const Paper &paper : std::initializer_list<Paper>{{"A1", QPageSize::A1},
+                                                           {"A2", QPageSize::A2},
+                                                           {"A3", QPageSize::A3},
+                                                           {"A3Extra", QPageSize::A3Extra},
+                                                           {"A4", QPageSize::A4},
+                                                           {"A4Plus", QPageSize::A4Plus},
+                                                           {"A4Extra", QPageSize::A4Extra},
+                                                           {"B1", QPageSize::B1},
+                                                           {"B2", QPageSize::B2},
+                                                           {"B3", QPageSize::B3},
+                                                           {"B4", QPageSize::B4},
+                                                           {"Folio", QPageSize::Folio},
+                                                           {"Ledger", QPageSize::Ledger},
+                                                           {"Legal", QPageSize::Legal},
+                                                           {"LegalExtra", QPageSize::LegalExtra},
+                                                           {"USLetter", QPageSize::Letter},
+                                                           {"USLetterPlus", QPageSize::LetterPlus},
+                                                           {"USLetterExtra", QPageSize::LetterExtra},
+                                                           {"Tabloid", QPageSize::Tabloid},
+                                                           {"TabloidExtra", QPageSize::TabloidExtra}})
+        if (PaperSize == paper.name) return paper.size;
+    for (const Paper &marker : std::initializer_list<Paper>{{"_A2", QPageSize::A2},
+                                                            {"_A3", QPageSize::A3},
+                                                            {"_A4", QPageSize::A4},
+                                                            {"_A5", QPageSize::A5},
+                                                            {"_USLetter", QPageSize::Letter}})
+        if (title.contains(marker.name)) return marker.size;
+    return QPageSize::A4;
+}
+
+void writeWebPage(KavettaM &w) {
+    const QWebEngineView *view = w.GetActiveWeb().second;
+    const QString file = tmpDir() + shortFileName(FileSanatize(view->title()) + ".pdf");
+    view->page()->printToPdf(file, QPageLayout(QPageSize(QPageSize::A4), QPageLayout::Portrait, {}));
+    // Only from the watched folder does it come into the tree by itself; from elsewhere the user has to fetch it.
+    messageHtml(w, GetMsgHTML(3114) + (w.WatchDir == tmpDir() ? "" : "<br><br>" + file.toHtmlEscaped()));
+}
+
+}  // namespace
+
+void PDF::Writer(KavettaM &w, const QString &PaperSize) {
+    if (!w.DBOpenWentFine) return;
+    KVTree::WhereAmI(w);
+    if (w.KVGui.tabMainR->currentWidget() == w.KVGui.tabInternet) return writeWebPage(w);
+    const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
+    const QTextEdit *editor = Edit::editorAbove(w);
+    if (!item || !editor) return;
+    const QString title = FileSanatize(item->text(0));
+    const QByteArray pdf = Render(*editor, paperOf(PaperSize, title), title);
+    AddFileToTree(w, itemId(item), shortFileName(title + ".pdf"), pdf, "_pdf.png");
+}
+
+QByteArray PDF::Render(const QTextEdit &editor, QPageSize::PageSizeId size, const QString &title) {
+    QBuffer file;
+    file.open(QBuffer::WriteOnly);
+    QPdfWriter printer(&file);
+    printer.setTitle(title);
+    printer.setPageLayout({QPageSize(size), QPageLayout::Portrait, {10, 10, 10, 10}, QPageLayout::Millimeter});
+
+    // A copy, which has the pictures; by way of HTML it loses the marks of the spell check.
+    const std::unique_ptr<QTextDocument> pages(editor.document()->clone());
+    const QTextCursor cursor = editor.textCursor();
+    pages->setHtml(cursor.hasSelection() ? cursor.selection().toHtml() : editor.toHtml());
+    // The paper in the document's own units, or the text would be printed at another size than it has.
+    pages->documentLayout()->setPaintDevice(editor.viewport());
+    pages->setPageSize(printer.pageLayout().paintRect(QPageLayout::Point).size() * editor.logicalDpiX() / 72);
+    pages->print(&printer);
+    return file.data();
+}

@@ -1,0 +1,238 @@
+#include <sys/resource.h>
+
+#include <QBuffer>
+#include <QProcess>
+#include <csignal>
+
+#include "core/kinds.h"
+#include "core/names.h"
+#include "mainwindow/messages.h"
+#include "mainwindow/objects.h"
+#include "tests/window.h"
+#include "tree/tree.h"
+
+// What leaves the database: PDFs, documents and stored files
+class Export : public QObject, protected Program {
+    Q_OBJECT
+
+    QTemporaryDir folder;
+
+    void edit(int DBID, const QString &title, const QString &html) {
+        db().insert("DocObj", {DBID, Entry::Document, Root::Documents, 0, 0, 0, title, "", "", "", html});
+        gui().tvKavetta->setCurrentItem(
+            AddItemToTree(w(), gui().tvKavetta->find(Root::Documents), DBID, title, Entry::Document));
+        KVObject::EditObj(w(), false);
+        QCOMPARE(openObject(gui().stabDocEdit), DBID);
+    }
+    void addFile(int parent, int DBID, const QString &name, int type, const QString &format, const QByteArray &data) {
+        db().insert("binObj", {DBID, type, parent, name, name, format, "", "", data.size(), data});
+        AddItemToTree(w(), gui().tvKavetta->find(parent), DBID, name, type);
+    }
+    QByteArray newPDF() {
+        return db().value("select binData from binObj where binType=210 order by binID desc limit 1").toByteArray();
+    }
+    static QString textOf(const QByteArray &pdf) {
+        QProcess reader;
+        reader.start("pdftotext", {"-layout", "-", "-"});
+        reader.write(pdf);
+        reader.closeWriteChannel();
+        reader.waitForFinished();
+        return QString::fromUtf8(reader.readAllStandardOutput());
+    }
+    QByteArray contents(const QString &name) {
+        QFile file(folder.filePath(name));
+        return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+    }
+    QStringList files() { return QDir(folder.path()).entryList(QDir::Files | QDir::Hidden); }
+
+private slots:
+    void init() {
+        start();
+        QDir(folder.path()).removeRecursively();
+        QDir().mkpath(folder.path());
+    }
+    void tenPagesOfText();
+    void papers();
+    void documentsAsFiles();
+    void storedFiles();
+    void aCardOfEachContact();
+    void aFullDiskLeavesNoHalfFile();
+};
+
+void Export::tenPagesOfText() {
+    QString html;
+    for (int line = 1; line <= 620; ++line)
+        html += QString("<p style=\"margin:0px\"><span style=\"font-size:10pt\">Line %1 of it</span></p>").arg(line);
+    edit(5000, "Long: story", html);
+    const int pageWidth = gui().txtDocEditor->document()->pageSize().width();
+    gui().actionPDFA4->trigger();
+    const QString text = textOf(newPDF());
+    QCOMPARE(text.count('\f'), 10);
+    QVERIFY(text.contains("Line 1 of it\n"));
+    QVERIFY(text.contains("Line 620 of it\n"));
+    QCOMPARE(gui().txtDocEditor->document()->pageSize().width(), pageWidth);
+    const QTreeWidgetItem *item = gui().tvKavetta->currentItem();
+    QCOMPARE(item->text(0), "Long_ story.pdf");
+    QCOMPARE(itemId(item->parent()), 5000);
+
+    QTextCursor selection = gui().txtDocEditor->textCursor();
+    selection.select(QTextCursor::LineUnderCursor);
+    gui().txtDocEditor->setTextCursor(selection);
+    gui().btnPDFGenerate->click();
+    QCOMPARE(textOf(newPDF()).trimmed(), "Line 620 of it");
+}
+
+void Export::papers() {
+    const auto mm = [](double width, double height) { return QSizeF(width, height) / 25.4 * 72; };
+    struct Case {
+        QString action, title;
+        QSizeF size;
+    };
+    edit(5000, "Text", "Text");
+    for (const Case &c : std::initializer_list<Case>{{"A1", "Text", mm(594, 841)},
+                                                     {"A2", "Text", mm(420, 594)},
+                                                     {"A3", "Text", mm(297, 420)},
+                                                     {"A3Extra", "Text", mm(322, 445)},
+                                                     {"A4", "Text_A2", mm(210, 297)},
+                                                     {"A4Plus", "Text", mm(210, 330)},
+                                                     {"A4Extra", "Text", mm(235.5, 322.3)},
+                                                     {"B1", "Text", mm(707, 1000)},
+                                                     {"B2", "Text", mm(500, 707)},
+                                                     {"B3", "Text", mm(353, 500)},
+                                                     {"B4", "Text", mm(250, 353)},
+                                                     {"Folio", "Text", mm(210, 330)},
+                                                     {"Ledger", "Text", {1224, 792}},
+                                                     {"Legal", "Text", {612, 1008}},
+                                                     {"LegalExtra", "Text", {684, 1080}},
+                                                     {"USLetter", "Text", {612, 792}},
+                                                     {"USLetterPlus", "Text", {612, 914}},
+                                                     {"USLetterExtra", "Text", {684, 864}},
+                                                     {"Tabloid", "Text", {792, 1224}},
+                                                     {"TabloidExtra", "Text", {864, 1296}},
+                                                     // The button goes by the title.
+                                                     {"", "Plan [A3]_A2", mm(420, 594)},
+                                                     {"", "Plan [A3]", mm(297, 420)},
+                                                     {"", "Plan A3", mm(210, 297)}}) {
+        gui().tvKavetta->find(5000)->setText(0, c.title);
+        c.action.isEmpty() ? gui().btnPDFGenerate->click()
+                           : w().findChild<QAction *>("actionPDF" + c.action)->trigger();
+        const QByteArray pdf = newPDF();
+        const auto box = QRegularExpression("/MediaBox \\[0 0 ([0-9.]+) ([0-9.]+)\\]")
+                             .match(QString::fromLatin1(pdf.constData(), pdf.size()));
+        const QSizeF size(box.captured(1).toDouble(), box.captured(2).toDouble());
+        QVERIFY2(qAbs(size.width() - c.size.width()) < 1.5 && qAbs(size.height() - c.size.height()) < 1.5,
+                 qPrintable(c.action + c.title));
+    }
+}
+
+void Export::documentsAsFiles() {
+    QImage red(40, 30, QImage::Format_RGB32);
+    red.fill(Qt::red);
+    QBuffer png;
+    red.save(&png, "PNG");
+    addFile(Root::Images, 5001, "Red", 503, "image/png,png,503,1", png.data());
+    db().run("update binObj set binBelongsToID=5000 where binID=5001");
+    edit(5000, "Sea: 1/2", "<p>\u4f60 Sand<img src=\"cid:5001\"><a href=\"cid:50011\">elsewhere</a></p>");
+    {
+        DialogAnswers answers(
+            {folder.path(), "ok", folder.path(), "ok", folder.path(), "ok", "ok", folder.path(), "cancel"});
+        gui().btnSaveDocEditorAsHTML->click();
+        gui().btnSaveDocEditorAsODF->click();
+        gui().txtDocEditor->setPlainText("Later");
+        gui().btnSaveDocEditorAsHTML->click();
+        QVERIFY(answers.said.last().contains("already exists"));
+        gui().btnSaveDocEditorAsODF->click();
+    }
+    QCOMPARE(files(), QStringList({"5001.html", "Sea_ 1_2_5000.html", "Sea_ 1_2_5000.odt"}));
+    QCOMPARE(contents("5001.html"), png.data());
+    const QString html = contents("Sea_ 1_2_5000.html");
+    QVERIFY(html.contains("<meta charset=\"utf-8\" />"));
+    QVERIFY(html.contains("\u4f60 Sand"));
+    QVERIFY(html.contains("src=\"5001.html\""));
+    QVERIFY(html.contains("href=\"50011.html\""));
+    QCOMPARE(w().LastUsedSaveAsDir, folder.path() + '/');
+
+    QProcess unzip;
+    unzip.setWorkingDirectory(folder.path());
+    unzip.start("cmake", {"-E", "tar", "xf", "Sea_ 1_2_5000.odt"});
+    QVERIFY(unzip.waitForFinished());
+    QVERIFY(QString(contents("content.xml")).contains("\u4f60 Sand"));
+    QVERIFY(!QDir(folder.filePath("Pictures")).isEmpty());
+}
+
+void Export::storedFiles() {
+    edit(5000, "Folder", "Not a file");
+    addFile(5000, 5001, "budget.xls", 214, "application/vnd.ms-excel,xls,214,0", "1");
+    addFile(5001, 5002, "letter.docx", 234,
+            "application/vnd.openxmlformats-officedocument.wordprocessingml.document,docx,234,0", "2");
+    addFile(5000, 5003, "../notes", 604, "text/plain,txt,604,0", "3");
+    addFile(5000, 5004, "photo.heic", 900, "unknown/binary,bin,900,0", "4");
+    addFile(5000, 5005, "Trip", 13, "kavetta/package,_kvpackage,13,0", "5");
+    addFile(5000, 5006, QString(300, 0x00e9), 900, "unknown/binary,bin,900,0", "6");
+    db().run("insert into TrackObj (toID, toFormat, toData) values (5007, 'audio/x-flac,flac,406,1', '7')");
+    AddItemToTree(w(), gui().tvKavetta->find(5000), 5007, "Song", 406);
+
+    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(5000));
+    {
+        DialogAnswers answers({"ok", folder.path(), "ok"});
+        gui().actionExport->trigger();
+    }
+    QCOMPARE(files().size(), 7);
+    for (const char *file :
+         {"1budget.xls", "2letter.docx", "3.._notes.txt", "4photo.heic", "5Trip._kvpackage", "7Song.flac"})
+        QCOMPARE(contents(file + 1), QByteArray(file, 1));
+
+    // One file alone, first under a name that is taken
+    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(5007));
+    DialogAnswers answers({"ok", folder.path(), "ok", "ok", "ok", folder.path(), "My song", "ok", "ok", "cancel"});
+    gui().actionExport->trigger();
+    QVERIFY(answers.said.last().contains("already exists"));
+    gui().actionExport->trigger();
+    QCOMPARE(contents("My_song"), "7");
+    gui().actionExport->trigger();
+}
+
+void Export::aCardOfEachContact() {
+    db().run(
+        "insert into MailContacts (mcID, mcNickName, mcMailAddress, mcPhone, mcOrganisation, mcNotes) values "
+        "(5000, 'Ann', 'ann@x.org', '1', 'A;B', '<p>\"Met\" at: sea, sun;</p><p>it''s so </p>'), "
+        "(5001, 'Bo', 'bo@x.org', '', '', '')");
+    AddItemToTree(w(), gui().tvKavetta->find(Root::Contacts), 5000, "Ann", 1);
+    const QByteArray ann =
+        "BEGIN:VCARD\nVERSION:3.0\nN;CHARSET=UTF-8:Ann;;;\nFN;CHARSET=UTF-8:Ann\nNICKNAME;CHARSET=UTF-8:Ann\n"
+        "EMAIL;CHARSET=UTF-8:ann@x.org\nTEL;CHARSET=UTF-8:1\nORG;CHARSET=UTF-8:A;B\n"
+        "NOTE;CHARSET=UTF-8:Met at\\: sea\\, sun\\;\\nits so\nEND:VCARD";
+    DialogAnswers answers({"ok", folder.path(), "ok", "ok", "ok", "cancel"});
+    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(5000));
+    gui().actionExport->trigger();
+    QCOMPARE(contents("KVContactData_Ann.vcf"), ann);
+    QCOMPARE(itemId(gui().tvKavetta->currentItem()->parent()), 5000);
+
+    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(Root::Contacts));
+    gui().actionExport->trigger();
+    const Row all =
+        db().row("select binData, binType, binBelongsToID from binObj where binDisplayName like '%AllContacts.vcf'");
+    QVERIFY(all.value(0).toByteArray().startsWith(ann + "\r\nBEGIN:VCARD\n"));
+    QVERIFY(all[0].toByteArray().endsWith("END:VCARD\r\n"));
+    QCOMPARE(all.mid(1), Row({608, 1}));
+}
+
+void Export::aFullDiskLeavesNoHalfFile() {
+    edit(5000, "Big", QString("Word ").repeated(50000));
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit before, full;
+    getrlimit(RLIMIT_FSIZE, &before);
+    full = before;
+    full.rlim_cur = 10000;
+    DialogAnswers answers({folder.path(), "ok", "ok"});
+    setrlimit(RLIMIT_FSIZE, &full);
+    gui().btnSaveDocEditorAsHTML->click();
+    setrlimit(RLIMIT_FSIZE, &before);
+    QVERIFY2(answers.said.last().contains("the disk is full"), qPrintable(answers.said.last()));
+    QCOMPARE(files(), QStringList());
+    QCOMPARE(w().LastUsedSaveAsDir, "");
+}
+
+JOURNEY(Export)
+
+#include "export.moc"
