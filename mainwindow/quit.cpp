@@ -13,7 +13,8 @@
 #include "tree/tree.h"
 
 static bool isBusy(const KavettaM &w) {
-    return w.SendMailStatTimer.isActive() || w.RecvMailStatTimer.isActive() || w.DownloadInProgress;
+    return w.SendMailStatTimer.isActive() || w.RecvMailStatTimer.isActive() || w.DownloadInProgress ||
+           w.flgImportDirIsRunning;
 }
 
 static void clearWeb(const Ui_Kavetta &gui) {

@@ -159,6 +159,10 @@ private slots:
             QTest::keyClick(editor, Qt::Key_Y, Qt::ControlModifier);
             QVERIFY(editor->property(property).toString().contains("milk"));
         }
+        gui().tabMainL->setCurrentWidget(gui().tabSearchView);
+        gui().btnSaveDoc->setFocus();
+        QTest::keyClick(gui().btnSaveDoc, Qt::Key_Y, Qt::ControlModifier);
+        QTRY_VERIFY(tree().isVisible());  // shows what would go, no more
         QVERIFY(tree().find(5000));
         tree().setFocus();
         QTest::keyClick(&tree(), Qt::Key_Y, Qt::ControlModifier);

@@ -36,7 +36,11 @@ void KavettaM::on_actionChangeDataType_triggered(bool) {
 }
 
 void KavettaM::on_actionRemove_triggered(bool) { KVObject::DeleteObj(*this); }
-void KavettaM::on_xbtnDeleteTreeItem_clicked(bool) { KVObject::DeleteObj(*this); }
+void KavettaM::on_xbtnDeleteTreeItem_clicked(bool) {
+    if (KVGui.tvKavetta->isVisible()) return KVObject::DeleteObj(*this);
+    KVGui.tabMainL->show();  // its key works everywhere, but nobody means to delete what he can't see
+    KVGui.tabMainL->setCurrentWidget(KVGui.tabTreeView);
+}
 
 // Names: the item gets the new one first, then the object behind it
 void KavettaM::RenameObj() {

@@ -56,6 +56,7 @@ void KVObject::DeleteObj(KavettaM &w) {
     for (const auto &entry : branch)
         if (entry.DBID > 0 && open.contains(entry.DBID)) return message(w, 3021);
 
+    const BusyCursor busy;
     for (const auto &entry : branch) {
         DB::RemoveTreeItemFromDB(w, entry.DBID, entry.EntryType);
         TagMngr::RemoveTags(w, entry.DBID);
