@@ -59,7 +59,7 @@ bool Doc::mayLeavePage(KavettaM &w) {
                            w.msgEndFormat);
     const int answer = box.exec();
     if (answer == QMessageBox::Save) SaveDoc(w);
-    return answer != QMessageBox::Cancel;
+    return answer == QMessageBox::Save || answer == QMessageBox::Discard;
 }
 
 QString Doc::GetDocDataOnly(KavettaM &w, int DBID) {

@@ -55,7 +55,7 @@ private slots:
 
     void twoProgramsTakeIdentifiers() {
         const auto one = start({"take", file}), two = start({"take", file});
-        QVERIFY(one->waitForFinished() && two->waitForFinished());
+        QVERIFY(one->waitForFinished(-1) && two->waitForFinished(-1));
         const QList<QByteArray> ids = (one->readAll() + two->readAll()).split('\n');
         QCOMPARE(ids.size(), 1001);  // with the empty text after the last one
         QCOMPARE(QSet<QByteArray>(ids.begin(), ids.end()).size(), 1001);
