@@ -56,13 +56,6 @@ void KavettaM::on_btnPackagerCancel_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnPackagerSave_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnPackagerMerge_clicked(bool) { notYet(*this); }
 
-// Font and colour commands
-// Find, search and web navigation commands
-// Insert commands
-// Find, search and web navigation commands
-// Font defaults and replacement settings
-// Tree context menu
-// Find and replace
 // Address helpers
 QString KavettaM::GetCcToList(const QString &) { return {}; }
 QString KavettaM::GetFromMailID(const QString &) { return {}; }
