@@ -60,7 +60,7 @@ static int run(const StartSettings &settings, int argc, char **argv) {
     processEvents(4);
     if (settings.HideTreeView) window->findChild<QWidget *>("tabMainL")->hide();
 
-    QApplication::exec();
+    if (window->isVisible()) QApplication::exec();  // the user may have closed it by now
     window.reset();
     std::puts("Quit OK");
     return 0;

@@ -36,10 +36,10 @@ public:
     explicit PasteKey(KavettaM &w) : QObject(&w), w(w) {}
 
     bool eventFilter(QObject *target, QEvent *event) override {
-        auto *editor = static_cast<QTextEdit *>(target);
-        if (event->type() != QEvent::KeyPress || !static_cast<QKeyEvent *>(event)->matches(QKeySequence::Paste) ||
-            editor != Edit::editorAbove(w) || editor->isReadOnly())
+        if (event->type() != QEvent::KeyPress || !static_cast<QKeyEvent *>(event)->matches(QKeySequence::Paste))
             return false;
+        auto *editor = static_cast<QTextEdit *>(target);
+        if (editor != Edit::editorAbove(w) || editor->isReadOnly()) return false;
         guard(w, [&] {
             if (!pasteText(w, editor)) w.on_actionEditPasteImage_triggered();
         });

@@ -33,9 +33,9 @@ public:
 
     bool eventFilter(QObject *, QEvent *event) override {
         switch (event->type()) {
-            case QEvent::DragEnter: guard(w, [&] { (w.*enter)(static_cast<QDragEnterEvent *>(event)); }); return true;
-            case QEvent::DragMove: guard(w, [&] { (w.*move)(static_cast<QDragMoveEvent *>(event)); }); return true;
-            case QEvent::Drop: guard(w, [&] { (w.*drop)(static_cast<QDropEvent *>(event)); }); return true;
+            case QEvent::DragEnter: guard(w, std::bind_front(enter, &w, static_cast<QDragEnterEvent *>(event))); return true;
+            case QEvent::DragMove: guard(w, std::bind_front(move, &w, static_cast<QDragMoveEvent *>(event))); return true;
+            case QEvent::Drop: guard(w, std::bind_front(drop, &w, static_cast<QDropEvent *>(event))); return true;
             default: return false;
         }
     }
