@@ -1,16 +1,16 @@
 #pragma once
 
-#include "ui_contacts.h"
-#include "ui_docs.h"
-#include "ui_email.h"
-#include "ui_frame.h"
-#include "ui_images.h"
-#include "ui_invoices.h"
-#include "ui_multimedia.h"
-#include "ui_packager.h"
-#include "ui_setup.h"
-#include "ui_tim.h"
-#include "ui_web.h"
+#include "mainwindow/ui_contacts.h"
+#include "mainwindow/ui_docs.h"
+#include "mainwindow/ui_email.h"
+#include "mainwindow/ui_frame.h"
+#include "mainwindow/ui_images.h"
+#include "mainwindow/ui_invoices.h"
+#include "mainwindow/ui_multimedia.h"
+#include "mainwindow/ui_packager.h"
+#include "mainwindow/ui_setup.h"
+#include "mainwindow/ui_tim.h"
+#include "mainwindow/ui_web.h"
 
 // Every widget, menu and action of the window as a member under its own name. Each page has a file of its own
 // for Qt Designer; frame.ui holds the window round them, with all menus and actions.
