@@ -39,7 +39,6 @@ struct MainState {
     QString PasswdPublic = "PasswdDidNotMatch";
     QString PasswdPrivate = "PasswdDidNotMatch";
     bool MergeDBs = false;
-    QString PackageDB;
 
     // Message boxes
     const QString msgLine = QString(76, '_');
@@ -76,11 +75,9 @@ struct MainState {
     bool flgSpellCheck = false;
     std::unique_ptr<SpellDictionary> Dict;  // the one loaded last
     bool flgCreateNewFolder = false;
-    bool rc = true;
     int FindDirection = 0;
-    QString EditFindStr, CurrentSearchFor;
+    QString EditFindStr;
     QPointer<QCompleter> mcCompleter;  // the contacts, for fields that take an address
-    int idxInboxFound = 0, idxOutboxFound = 0;
     int ImageIsRotated = 0;  // quarter turns that the shown picture has and the stored one lacks
     bool ImageIsResized = false;  // to a size of the user's choice
     bool flgSkipImageSliderUpdate = true;
@@ -91,40 +88,21 @@ struct MainState {
     int idxSlideShow = -1;
 
     // Files in and out
-    bool flgEditByExtApp = false;
     bool flgImportDirIsRunning = false;
-    bool DropInProgress = false;
     QStringList DroppedFiles;
     QHash<QString, WatchedFile> FilesFromWatchDir;  // by path
-    QString LastUsedImportDir, LastUsedSaveAsDir, LastUsedTrackDir;
-
-    // Time items
-    QString TIMStatus = "NEEDSACTION";
+    QString LastUsedImportDir, LastUsedSaveAsDir;
 
     // Web and network
     bool InternetConnection = true;
     bool flgWebJS = false, flgWebPlugins = false, flgWebLocalStorage = false, flgWebPopUps = false,
          flgWebLoadIcons = true;
-    QString CurrentWeblink;
-    QString wkit1HostUrl, wkit2HostUrl, wkit3HostUrl, wkit4HostUrl;
     QString ProxyUser, ProxyPasswd, ProxyServer, ProxyPort, ProxySocks, VLCProxy, MovieDLProxy;
     bool DownloadInProgress = false;
-    QString DownloadURL, DownloadExt, DownloadPage, DownloadTitle;
-    bool DownloadAudioOnly = false;
 
     // Player
     std::unique_ptr<Player> VLCPlayer;  // there while flgVLCFound is true
     bool flgVLCFound = false;
-    int idxPlayList = -1;
-    bool NowPlayingIsPaused = false, PlayFromStream = false, RecAsOneTrack = false, RecordInProgress = false;
-
-    // Background programs, beside this one
-#ifdef Q_OS_WIN
-    const QString Taskfetch = "Taskfetch.exe", Taskrecv = "Taskrecv.exe", Tasksend = "Tasksend.exe",
-                  Taskmovie = "Taskmovie.exe";
-#else
-    const QString Taskfetch = "Taskfetch", Taskrecv = "Taskrecv", Tasksend = "Tasksend", Taskmovie = "Taskmovie";
-#endif
 
     // Periodic work; all stopped at first
     QTimer SlideShowTimer, PlayListTimer, SendMailStatTimer, RecvMailStatTimer, VLCTimer, TreePreviewTimer,
