@@ -35,6 +35,8 @@ void ChangePageBackgroundColor(KavettaM &w);
 void insertLine(QTextCursor cursor);
 void keepOffLine(QTextEdit *editor);  // gives what was just written into one a paragraph of its own
 
+void connectWritingKeys(QTextEdit *editor);  // typing is undone word by word, and Enter ends a list
+
 QTextListFormat listFormat(QTextListFormat::Style style);
 void leaveLists(QTextCursor cursor);  // the paragraphs that it touches
 

@@ -1,8 +1,56 @@
 #include <QApplication>
 #include <QKeyEvent>
+#include <QTextBlock>
 #include <QWebEngineView>
 
+#include "editor/edit.h"
 #include "mainwindow/kavettam.h"
+
+namespace {
+
+// Undo takes back what was typed word by word, together with the marks of the spell check, which would be steps of
+// their own otherwise. Enter in an empty item ends its list.
+class WritingKeys : public QObject {
+public:
+    explicit WritingKeys(QTextEdit *editor) : QObject(editor), editor(editor) {}
+
+    bool eventFilter(QObject *target, QEvent *event) override {
+        if (event->type() != QEvent::KeyPress || editor->isReadOnly()) return false;
+        const auto *key = static_cast<QKeyEvent *>(event);
+        QTextCursor caret = editor->textCursor();
+        if (key->matches(QKeySequence::InsertParagraphSeparator) && caret.currentList() &&
+            caret.block().length() == 1) {
+            caret.beginEditBlock();
+            Edit::leaveLists(caret);
+            caret.endEditBlock();
+            return true;
+        }
+        const QString text = key->text();
+        if (text.isEmpty() || !text[0].isPrint() || key->modifiers() & (Qt::ControlModifier | Qt::MetaModifier))
+            return false;
+
+        const QTextDocument *document = editor->document();
+        const bool newWord = !text[0].isSpace() && document->characterAt(caret.position() - 1).isSpace();
+        if (newWord || caret.hasSelection() || document->revision() != revision || caret.position() != position)
+            caret.beginEditBlock();
+        else
+            caret.joinPreviousEditBlock();
+        target->event(event);
+        caret.endEditBlock();
+        editor->ensureCursorVisible();
+        revision = document->revision();
+        position = editor->textCursor().position();
+        return true;
+    }
+
+private:
+    QTextEdit *editor;
+    int revision = -1, position = -1;  // where the last letter left the text
+};
+
+}  // namespace
+
+void Edit::connectWritingKeys(QTextEdit *editor) { editor->installEventFilter(new WritingKeys(editor)); }
 
 static bool isWriting(const QWidget *focus) {
     if (const auto *line = qobject_cast<const QLineEdit *>(focus)) return !line->isReadOnly();

@@ -82,6 +82,15 @@ private slots:
         QCOMPARE(editor().toPlainText(), "Frist and lsat");
         for (int i = 0; i < 20 && editor().document()->isRedoAvailable(); ++i) editor().redo();
         QCOMPARE(editor().toPlainText(), "Frist and lsat wrod");
+
+        editor().clear();
+        QTest::keyClicks(&editor(), "A wonderfull day");
+        QStringList undone;
+        while (editor().document()->isUndoAvailable()) {
+            editor().undo();
+            undone << editor().toPlainText();
+        }
+        QCOMPARE(undone, (QStringList{"A wonderfull ", "A ", ""}));
     }
 
     void aLongDocumentStaysFluent() {
