@@ -253,11 +253,14 @@ private slots:
             }
         QCOMPARE(idle.join('\n'), QString());
 
-        newDocument("No table");
-        gui().menuTable->popup({});
-        QVERIFY(!gui().actionAppendTableRows->isEnabled());
-        gui().menuTable->close();
-        QVERIFY(gui().actionAppendTableRows->isEnabled());
+        newDocument("No table and no picture");
+        for (const auto &[menu, command] : {std::pair(gui().menuTable, gui().actionAppendTableRows),
+                                            std::pair(gui().menuImage, gui().actionSaveImageAs)}) {
+            menu->popup({});
+            QVERIFY(!command->isEnabled());
+            menu->close();
+            QVERIFY(command->isEnabled());
+        }
     }
 };
 
