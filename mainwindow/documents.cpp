@@ -48,10 +48,15 @@ void pageIsStored(const Ui_Kavetta &gui) {
 
 }  // namespace
 
-bool Doc::mayLeavePage(KavettaM &w) {
+bool Doc::isChanged(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
-    if (openObject(gui.stabDocEdit) < 0) return true;
-    if (!gui.txtDocEditor->document()->isModified() && !gui.txtDocEditTitle->isModified()) return true;
+    return openObject(gui.stabDocEdit) > 0 &&
+           (gui.txtDocEditor->document()->isModified() || gui.txtDocEditTitle->isModified());
+}
+
+bool Doc::mayLeavePage(KavettaM &w) {
+    if (!isChanged(w)) return true;
+    const Ui_Kavetta &gui = w.KVGui;
     QMessageBox box(QMessageBox::NoIcon, w.ProgramName, w.msgLine,
                     QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel, &w);
     box.setInformativeText(w.msgStartFormat +

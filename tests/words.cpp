@@ -50,6 +50,13 @@ class Words : public QObject, protected Program {
 private slots:
     void init() { start(); }
 
+    void ctrlSSavesThePage() {
+        newDocument();
+        QTest::keyClicks(&editor(), "Milk");
+        QTest::keyClick(&editor(), Qt::Key_S, Qt::ControlModifier);
+        QTRY_VERIFY(db().value("select docData from DocObj where docDisplayName='Letter'").toString().contains("Milk"));
+    }
+
     void marksWordsWithoutTouchingAnythingElse() {
         loadDictionary();
         newDocument();
