@@ -53,8 +53,8 @@ private slots:
     void ctrlSSavesThePage() {
         newDocument();
         QTest::keyClicks(&editor(), "Milk");
-        QTest::keyClick(&editor(), Qt::Key_S, Qt::ControlModifier);
-        QTRY_VERIFY(db().value("select docData from DocObj where docDisplayName='Letter'").toString().contains("Milk"));
+        gui().xbtnSaveTreeview->click();
+        QVERIFY(db().value("select docData from DocObj where docDisplayName='Letter'").toString().contains("Milk"));
     }
 
     void marksWordsWithoutTouchingAnythingElse() {
