@@ -221,6 +221,16 @@ private slots:
         QCOMPARE(editor().toPlainText(), "Before <b>as it is</b>");
     }
 
+    void theScratchPadHasItsOwnClipboardCommands() {
+        newDocument("Page");
+        gui().tabMainL->setCurrentWidget(gui().tabNotes);
+        gui().txtScratchPad->setFocus();
+        QApplication::clipboard()->setText("Pad");
+        gui().actionEditPasteText->trigger();
+        QCOMPARE(gui().txtScratchPad->toPlainText(), "Pad");
+        QCOMPARE(editor().toPlainText(), "Page");
+    }
+
     void scratchPad_data() {
         QTest::addColumn<QString>("action");
         QTest::addColumn<QString>("before");
