@@ -69,7 +69,8 @@ private slots:
         QCOMPARE(marked(), (QStringList{"wrnog", "w", "rold", "tset"}));
         QCOMPARE(editor().toHtml(), before);
 
-        caretTo("wrnog");
+        const QPoint wrong = editor().cursorRect(editor().document()->find("wrnog")).center();
+        QTest::mouseClick(editor().viewport(), Qt::RightButton, {}, wrong);
         const QStringList suggested = editMenu();
         QVERIFY(suggested.size() <= 6 && suggested.contains("wrong"));
         gui().menuEdit->actions()[suggested.indexOf("wrong")]->trigger();

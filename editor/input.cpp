@@ -8,15 +8,34 @@
 
 namespace {
 
-// Undo takes back what was typed word by word, together with the marks of the spell check, which would be steps of
-// their own otherwise. Enter in an empty item ends its list.
-class WritingKeys : public QObject {
+// What people know from other editors and Qt's does not do
+class EditorInput : public QObject {
 public:
-    explicit WritingKeys(QTextEdit *editor) : QObject(editor), editor(editor) {}
+    explicit EditorInput(QTextEdit *editor) : QObject(editor), editor(editor) {
+        editor->installEventFilter(this);
+        editor->viewport()->installEventFilter(this);
+    }
 
     bool eventFilter(QObject *target, QEvent *event) override {
-        if (event->type() != QEvent::KeyPress || editor->isReadOnly()) return false;
-        const auto *key = static_cast<QKeyEvent *>(event);
+        const bool isKey = event->type() == QEvent::KeyPress && target == editor;
+        const bool isMouse = event->type() == QEvent::MouseButtonPress && target != editor;
+        if (!(isKey || isMouse) || editor->isReadOnly()) return false;
+        if (isMouse) moveCaret(*static_cast<QMouseEvent *>(event));
+        return isKey && write(static_cast<QKeyEvent *>(event));
+    }
+
+private:
+    // The menu that opens is for the place under the mouse: its word, its table.
+    void moveCaret(const QMouseEvent &press) {
+        const QTextCursor clicked = editor->cursorForPosition(press.pos()), caret = editor->textCursor();
+        const bool inSelection =
+            clicked.position() >= caret.selectionStart() && clicked.position() <= caret.selectionEnd();
+        if (press.button() == Qt::RightButton && !inSelection) editor->setTextCursor(clicked);
+    }
+
+    // Enter in an empty item ends its list. Undo takes back what was typed word by word, together with the marks of the
+    // spell check, which would be steps of their own otherwise.
+    bool write(QKeyEvent *key) {
         QTextCursor caret = editor->textCursor();
         if (key->matches(QKeySequence::InsertParagraphSeparator) && caret.currentList() &&
             caret.block().length() == 1) {
@@ -35,7 +54,7 @@ public:
             caret.beginEditBlock();
         else
             caret.joinPreviousEditBlock();
-        target->event(event);
+        static_cast<QObject *>(editor)->event(key);
         caret.endEditBlock();
         editor->ensureCursorVisible();
         revision = document->revision();
@@ -43,14 +62,13 @@ public:
         return true;
     }
 
-private:
     QTextEdit *editor;
     int revision = -1, position = -1;  // where the last letter left the text
 };
 
 }  // namespace
 
-void Edit::connectWritingKeys(QTextEdit *editor) { editor->installEventFilter(new WritingKeys(editor)); }
+void Edit::connectInput(QTextEdit *editor) { new EditorInput(editor); }
 
 static bool isWriting(const QWidget *focus) {
     if (const auto *line = qobject_cast<const QLineEdit *>(focus)) return !line->isReadOnly();
