@@ -79,6 +79,17 @@ private slots:
         QVERIFY(editMenu().contains(gui().actionEditCopy->text()));
     }
 
+    void whatIsTypedCountsAsAChange() {
+        loadDictionary();
+        newDocument("Letter ");
+        editor().moveCursor(QTextCursor::End);
+        for (const int key : {Qt::Key_T, Qt::Key_H, Qt::Key_X, Qt::Key_Space, Qt::Key_Backspace, Qt::Key_Backspace}) {
+            gui().btnSaveDoc->click();  // marks come and go, each with one key after a save
+            QTest::keyClick(&editor(), Qt::Key(key));
+            QVERIFY(editor().document()->isModified());
+        }
+    }
+
     void undoAndRedoPassByTheMarks() {
         loadDictionary();
         newDocument("Frist and lsat");
