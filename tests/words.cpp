@@ -57,6 +57,17 @@ private slots:
         QVERIFY(db().value("select docData from DocObj where docDisplayName='Letter'").toString().contains("Milk"));
     }
 
+    void whatIsWrittenOnTheEmptyPageIsKept() {
+        QTest::keyClicks(&editor(), "Milk");
+        {
+            DialogAnswers cancelled({"save", "cancel"});
+            w().close();
+        }
+        QVERIFY(w().isVisible());
+        newDocument();
+        QVERIFY(db().value("select docData from DocObj where docDisplayName='Letter'").toString().contains("Milk"));
+    }
+
     void marksWordsWithoutTouchingAnythingElse() {
         loadDictionary();
         newDocument();
