@@ -80,6 +80,7 @@ void markPagesAsEmpty(Ui_Kavetta &gui) {
              gui.stabEmailView, gui.stabMultiMedia, gui.stabAudioTracks, gui.stabMovieStreams, gui.cbxCreateInvoiceFor,
              gui.stabStyleMngr, gui.stabTIMCreateEdit, gui.stabSetupEmailAccounts, gui.stabOnlineRadioStreams})
         page->setWhatsThis("0");
+    for (QLabel *date : {gui.lblDocEditCrDateData, gui.lblDocEditModDateData}) date->clear();
     for (QAction *recent : gui.menuRecent->actions()) recent->setWhatsThis("0");
 }
 
