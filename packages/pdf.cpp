@@ -3,6 +3,7 @@
 #include <QAbstractTextDocumentLayout>
 #include <QBuffer>
 #include <QPdfWriter>
+#include <QTextBlock>
 #include <QTextDocumentFragment>
 #include <QWebEngineView>
 #include <memory>
@@ -53,6 +54,30 @@ QPageSize::PageSizeId paperOf(const QString &PaperSize, const QString &title) {
     return QPageSize::A4;
 }
 
+// On the screen a large picture can be scrolled. On paper the rest of it would be missing.
+void fitPictures(QTextDocument &pages) {
+    const qreal margins = 2 * pages.documentMargin();
+    const QSizeF room = pages.pageSize() - QSizeF(margins, margins);
+    QTextCursor cursor(&pages);
+    for (QTextBlock block = pages.begin(); block.isValid(); block = block.next()) {
+        for (auto it = block.begin(); !it.atEnd(); ++it) {
+            QTextImageFormat picture = it.fragment().charFormat().toImageFormat();
+            if (!picture.isValid()) continue;
+            QSizeF size = pages.resource(QTextDocument::ImageResource, picture.name()).value<QImage>().size();
+            if (picture.hasProperty(QTextFormat::ImageWidth)) size.setWidth(picture.width());
+            if (picture.hasProperty(QTextFormat::ImageHeight)) size.setHeight(picture.height());
+            if (size.width() <= room.width() && size.height() <= room.height()) continue;
+            size.scale(room, Qt::KeepAspectRatio);
+            picture.setWidth(size.width());
+            picture.setHeight(size.height());
+            cursor.setPosition(it.fragment().position());
+            cursor.setPosition(it.fragment().position() + it.fragment().length(), QTextCursor::KeepAnchor);
+            cursor.setCharFormat(picture);
+            it = block.begin();  // the change may have joined or split the pieces
+        }
+    }
+}
+
 void writeWebPage(KavettaM &w) {
     const QWebEngineView *view = w.GetActiveWeb().second;
     const QString file = tmpDir() + shortFileName(FileSanatize(view->title()) + ".pdf");
@@ -89,6 +114,7 @@ QByteArray PDF::Render(const QTextEdit &editor, QPageSize::PageSizeId size, cons
     // The paper in the document's own units, or the text would be printed at another size than it has.
     pages->documentLayout()->setPaintDevice(editor.viewport());
     pages->setPageSize(printer.pageLayout().paintRect(QPageLayout::Point).size() * editor.logicalDpiX() / 72);
+    fitPictures(*pages);
     pages->print(&printer);
     return file.data();
 }
