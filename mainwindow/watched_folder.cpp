@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QDir>
+#include <QRegularExpression>
 #include <QThread>
 #include <functional>
 #ifdef Q_OS_LINUX
@@ -30,6 +31,14 @@ bool isPassedOver(const QString &name) {
     for (const QString &part : parts)
         if (name.contains(part, Qt::CaseInsensitive)) return true;
     return false;
+}
+
+// The names above are tested anywhere, so "Blockplan.odt" is passed over too. When the folder itself goes at the end,
+// only what surely is nobody's work goes with it.
+bool isLeftover(const QString &name) {
+    static const QRegularExpression leftover("^[.~#]|[~#]$|\\.(aff|asc|dat|dic|lock|lck|swp|tmp|temp)$",
+                                             QRegularExpression::CaseInsensitiveOption);
+    return name.contains(leftover);
 }
 
 // An open object that was saved under another name too, say as PDF. What an editor writes beside a file while it saves
@@ -150,7 +159,9 @@ QStringList look(KavettaM &w, bool last) {
     if (last && !w.WatchDir.startsWith(tmpDir())) return problems;
     for (const QString &name : QDir(w.WatchDir).entryList(QDir::Files)) {
         const QString path = w.WatchDir + name;
-        if (w.FilesFromWatchDir.value(path).DBID || isPassedOver(name) || !QFileInfo::exists(path)) continue;
+        const bool known = w.FilesFromWatchDir.contains(path);
+        if (w.FilesFromWatchDir.value(path).DBID || !QFileInfo::exists(path)) continue;
+        if (!known && (last ? isLeftover(name) : isPassedOver(name))) continue;
         if (name.contains("_tmpKV_") && !isSavedCopy(w, name)) continue;
         if (last || !isBeingWritten(path)) storeWhenReady(path, [&] { importFile(w, path); });
     }
@@ -182,6 +193,8 @@ void watchExport(KavettaM &w, const QString &path, int DBID) {
     const QFileInfo now(path);
     w.FilesFromWatchDir[path] = {now.size(), now.lastModified(), DBID, false};
 }
+
+void importWhenWritten(KavettaM &w, const QString &path) { w.FilesFromWatchDir[path] = {}; }
 
 void storeEditsOf(KavettaM &w, int DBID) {
     for (auto it = w.FilesFromWatchDir.begin(); it != w.FilesFromWatchDir.end(); ++it) {

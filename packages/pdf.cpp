@@ -14,6 +14,7 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/watched_folder.h"
 #include "tree/tree.h"
 
 namespace {
@@ -79,11 +80,21 @@ void fitPictures(QTextDocument &pages) {
 }
 
 void writeWebPage(KavettaM &w) {
-    const QWebEngineView *view = w.GetActiveWeb().second;
-    const QString file = tmpDir() + shortFileName(FileSanatize(view->title()) + ".pdf");
-    view->page()->printToPdf(file, QPageLayout(QPageSize(QPageSize::A4), QPageLayout::Portrait, {}));
+    QWebEnginePage *page = w.GetActiveWeb().second->page();
+    const QString file = tmpDir() + shortFileName(FileSanatize(page->title()) + ".pdf");
     // Only from the watched folder does it come into the tree by itself; from elsewhere the user has to fetch it.
-    messageHtml(w, GetMsgHTML(3114) + (w.WatchDir == tmpDir() ? "" : "<br><br>" + file.toHtmlEscaped()));
+    const bool isWatched = w.WatchDir == tmpDir();
+    auto *once = new QObject(page);
+    QObject::connect(page, &QWebEnginePage::pdfPrintingFinished, once, [=, &w](const QString &path, bool written) {
+        if (path != file) return;
+        once->deleteLater();
+        guard(w, [&] {
+            if (!written) throw Failure("The web page could not be saved as a PDF.");
+            if (isWatched) importWhenWritten(w, file);
+        });
+    });
+    page->printToPdf(file, QPageLayout(QPageSize(QPageSize::A4), QPageLayout::Portrait, {}));
+    messageHtml(w, GetMsgHTML(3114) + (isWatched ? "" : "<br><br>" + file.toHtmlEscaped()));
 }
 
 }  // namespace

@@ -205,6 +205,13 @@ void Files::editsInOtherProgramsComeBack() {
     gui().actionView->trigger();
     const QString readable = w().WatchDir + QString("_tmpKV_Encrypt_%1_clock__list.txt").arg(DBID);
     QCOMPARE(QFileInfo(readable).permissions() & (QFile::WriteOwner | QFile::ReadGroup | QFile::ReadOther), 0);
+
+    // Saved beside it under a name that is passed over: the folder goes at the end, the work doesn't.
+    write(w().WatchDir + "Blockplan.odt", "plan");
+    write(w().WatchDir + "en_US.dic", "");
+    restart();
+    QVERIFY(imported("Blockplan.odt"));
+    QVERIFY(!imported("en_US.dic"));
 }
 
 void Files::editsOutliveTheEnd() {
