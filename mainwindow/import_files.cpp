@@ -124,6 +124,8 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
                 AddItemToTree(*this, tree->find(parent), item.DBID, item.DisplayName, item.EntryType);
             if (const QString icon = KVTree::iconOfFile(name); !icon.isEmpty()) added->setIcon(0, KVTree::icon(icon));
             ids << item.DBID;
+            if (const auto watched = FilesFromWatchDir.find(path); watched != FilesFromWatchDir.end())
+                watched->waits = false;
             if (name.contains("_tmpkv_downloaded_", Qt::CaseInsensitive)) QFile::remove(path);
             if (FromDroppedFiles)
                 for (QListWidgetItem *row :

@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QDir>
 #include <QRegularExpression>
+#include <QScopeGuard>
 #include <QThread>
 #include <functional>
 #ifdef Q_OS_LINUX
@@ -103,16 +104,19 @@ void storeEdit(KavettaM &w, const QString &path, int DBID) {
     throw Refused("It was deleted here while another program had it open. Save it there under a new name to keep it.");
 }
 
-void importFile(KavettaM &w, QString path) {
+// What the import has stored no longer waits, so it can go.
+void importFiles(KavettaM &w, const QStringList &paths) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
     const QTreeWidgetItem *current = tree.currentItem();
     const int before = current ? itemId(current) : -1;
-    if (markedObject(QFileInfo(path).fileName())) path = setAside(path);
     tree.setCurrentItem(tree.find(Root::New));
-    WatchedFile stored;
-    hasChanged(stored, path);
+    const auto removeStored = qScopeGuard([&] {
+        for (const QString &path : paths)
+            if (WatchedFile &file = w.FilesFromWatchDir[path]; !file.waits && !hasChanged(file, path))
+                QFile::remove(path);
+    });
     try {
-        if (!w.ImportFiles({path}, false, true).isEmpty() && !hasChanged(stored, path)) QFile::remove(path);
+        w.ImportFiles(paths, false, true);
     } catch (...) {
         tree.setCurrentItem(tree.find(before));
         throw;
@@ -122,49 +126,68 @@ void importFile(KavettaM &w, QString path) {
 // One look at the folder. The last one does not wait for another. Gives what can't be stored, each thing once.
 QStringList look(KavettaM &w, bool last) {
     QStringList problems;
-    const auto storeWhenReady = [&](const QString &path, const std::function<void()> &store) {
+    const auto isReady = [&](const QString &path) {
         WatchedFile &file = w.FilesFromWatchDir[path];
         const bool changed = hasChanged(file, path);
-        if (!file.waits || (!last && (changed || file.refused))) return;
+        if (!file.waits || (!last && (changed || file.refused))) return false;
         if (last) {
             waitUntilWritten(path);
             hasChanged(file, path);
         }
+        return true;
+    };
+    const auto store = [&](const QStringList &paths, const std::function<void()> &action) {
         try {
-            store();
-            file.waits = false;
+            action();
         } catch (const Refused &reason) {
-            if (!last && hasChanged(file, path)) return;  // written to while it was read
-            file.refused = true;
-            problems << reason.html;
+            bool isNews = false;
+            for (const QString &path : paths) {
+                WatchedFile &file = w.FilesFromWatchDir[path];
+                if (!file.waits || (!last && hasChanged(file, path))) continue;  // written to while it was read
+                file.refused = isNews = true;
+            }
+            if (isNews) problems << reason.html;
         } catch (const Failure &failure) {  // another program uses the database: the next look tries again
             if (last) problems << failure.html;
         }
     };
 
-    for (const QString &path : w.FilesFromWatchDir.keys())
-        if (const int DBID = w.FilesFromWatchDir[path].DBID; DBID && QFileInfo::exists(path))
-            storeWhenReady(path, [&] {
-                try {
-                    storeEdit(w, path, DBID);
-                } catch (const Refused &reason) {
-                    throw Refused("<b>" + QFileInfo(path).fileName().section('_', 3).toHtmlEscaped() +
-                                      "</b><br>What you changed in another program is not in the database yet. " +
-                                      reason.html,
-                                  Failure::Html);
-                }
-            });
+    for (const QString &path : w.FilesFromWatchDir.keys()) {
+        const int DBID = w.FilesFromWatchDir[path].DBID;
+        if (!DBID || !QFileInfo::exists(path) || !isReady(path)) continue;
+        store({path}, [&] {
+            try {
+                storeEdit(w, path, DBID);
+                w.FilesFromWatchDir[path].waits = false;
+            } catch (const Refused &reason) {
+                throw Refused("<b>" + QFileInfo(path).fileName().section('_', 3).toHtmlEscaped() +
+                                  "</b><br>What you changed in another program is not in the database yet. " +
+                                  reason.html,
+                              Failure::Html);
+            }
+        });
+    }
 
     // A folder of the user's keeps its new files until the next start.
     if (last && !w.WatchDir.startsWith(tmpDir())) return problems;
+    QStringList ready;
+    qint64 size = 0;
     for (const QString &name : QDir(w.WatchDir).entryList(QDir::Files)) {
-        const QString path = w.WatchDir + name;
+        QString path = w.WatchDir + name;
         const bool known = w.FilesFromWatchDir.contains(path);
         if (w.FilesFromWatchDir.value(path).DBID || !QFileInfo::exists(path)) continue;
         if (!known && (last ? isLeftover(name) : isPassedOver(name))) continue;
         if (name.contains("_tmpKV_") && !isSavedCopy(w, name)) continue;
-        if (last || !isBeingWritten(path)) storeWhenReady(path, [&] { importFile(w, path); });
+        if ((!last && isBeingWritten(path)) || !isReady(path)) continue;
+        if (markedObject(name)) {
+            path = setAside(path);
+            hasChanged(w.FilesFromWatchDir[path], path);
+        }
+        ready << path;
+        size += QFileInfo(path).size();
+        if (!last && size > 100'000'000) break;  // the rest can wait for the next look, the user can't
     }
+    if (!ready.isEmpty()) store(ready, [&] { importFiles(w, ready); });
     for (const QString &path : w.FilesFromWatchDir.keys())
         if (!w.FilesFromWatchDir[path].DBID && !QFileInfo::exists(path)) w.FilesFromWatchDir.remove(path);
     return problems;
