@@ -206,6 +206,12 @@ void Export::storedFiles() {
          {"1budget.xls", "2letter.docx", "3.._notes.txt", "4photo.heic", "5Trip._kvpackage", "7Song.flac"})
         QCOMPARE(contents(file + 1), QByteArray(file, 1));
 
+    {
+        DialogAnswers answers({"ok", folder.path(), "ok"});  // again: one box for all that is there already
+        gui().actionExport->trigger();
+        QVERIFY(answers.said.last().contains("not saved") && answers.said.last().contains("letter.docx"));
+    }
+
     // One file alone, first under a name that is taken
     gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(5007));
     DialogAnswers answers({"ok", folder.path(), "ok", "ok", "ok", folder.path(), "My song", "ok", "ok", "cancel"});
