@@ -6,9 +6,10 @@
 #include <QScopeGuard>
 #include <QThread>
 #include <functional>
-#ifdef Q_OS_LINUX
+#ifdef Q_OS_UNIX
 #include <fcntl.h>
 #include <signal.h>
+#include <unistd.h>
 #endif
 
 #include "core/kinds.h"
@@ -83,6 +84,19 @@ bool isBeingWritten(const QString &path) {
     Q_UNUSED(path)
 #endif
     return false;
+}
+
+// Whether the file holds something else than its object. What is encrypted by now is not uncovered again.
+bool isEdited(const KavettaM &w, int DBID, const QString &path) {
+    Database db(w.DBName, Database::ReadOnly);
+    for (const Kind &kind : allKinds()) {
+        if (kind.data.isEmpty()) continue;
+        const QVariant stored = db.value(
+            QString("select %1 from %2 where %3=:DBID").arg(kind.data, kind.table, kind.key), {{"DBID", DBID}});
+        if (!stored.isValid()) continue;
+        return !Encrypt::isEncrypted(stored.toByteArray()) && stored.toByteArray() != readWholeFile(path);
+    }
+    return true;
 }
 
 // An object that was encrypted since it was opened stays encrypted.
@@ -194,6 +208,29 @@ QStringList look(KavettaM &w, bool last) {
 }
 
 }  // namespace
+
+void recoverEdits(KavettaM &w) {
+#ifdef Q_OS_UNIX
+    const QString owner = "/.owner";  // the process and the database that it has open
+    for (const QFileInfo &folder : QDir(QDir::tempPath()).entryInfoList({"_kvtmp*"}, QDir::Dirs | QDir::NoSymLinks)) {
+        QFile mark(folder.filePath() + owner);
+        if (folder.ownerId() != geteuid() || !mark.open(QFile::ReadOnly)) continue;
+        const int process = mark.readLine().toInt();
+        if (QString::fromUtf8(mark.readAll()) != w.DBName || kill(process, 0) == 0) continue;
+        for (const QFileInfo &file : QDir(folder.filePath()).entryInfoList(QDir::Files)) {
+            const int DBID = markedObject(file.fileName());
+            if (isLeftover(file.fileName()) || (!DBID && file.fileName().startsWith("_tmpKV_"))) continue;
+            if (DBID && !isEdited(w, DBID, file.filePath())) continue;
+            const QString path = w.WatchDir + file.fileName();
+            if (!QFile::rename(file.filePath(), path))
+                throw Failure(QString("What you saved in another program is still in %1.").arg(file.filePath()));
+            importWhenWritten(w, DBID ? setAside(path) : path);
+        }
+        QDir(folder.filePath()).removeRecursively();
+    }
+    writeFile(tmpDir() + owner, QString("%1\n%2").arg(getpid()).arg(w.DBName).toUtf8(), Existing::Replace);
+#endif
+}
 
 void KavettaM::CheckWatchDir() {
     // An import selects its item in the tree: never under a question about another one, a menu or a drag.

@@ -17,6 +17,7 @@ private slots:
     void theWatchedFolderLosesNothing();
     void editsInOtherProgramsComeBack();
     void editsOutliveTheEnd();
+    void editsOutliveACrash();
     void otherProgramsAreFound_data();
     void otherProgramsAreFound();
 
@@ -235,6 +236,25 @@ void Files::editsOutliveTheEnd() {
     w().WatchDirTimer.setInterval(60);
     QTRY_VERIFY(stored(folder->filePath("drawing_2.kra")).value(0) == "three" ||
                 stored(folder->filePath("2_drawing.kra")).value(0) == "three");
+}
+
+void Files::editsOutliveACrash() {
+    start();
+    const auto [DBID, file] = openOutside("letter.txt", "Dear Ann");
+    const auto [same, unchanged] = openOutside("same.txt", "same");
+    const QTemporaryDir crash(QDir::tempPath() + "/_kvtmpXXXXXX");
+    const QString crashed = crash.path() + '/';
+    write(crashed + QFileInfo(file).fileName(), "Dear Ann, hello");
+    write(crashed + QFileInfo(unchanged).fileName(), "same");
+    write(crashed + "copy.txt", "copy");
+    write(crashed + ".owner", "99999999\n" + database.toUtf8());
+    restart();
+    w().WatchDirTimer.setInterval(60);
+    QTRY_VERIFY(imported("copy.txt"));
+    QCOMPARE(data(DBID), QByteArray("Dear Ann"));
+    QCOMPARE(db().rows("select binData from binObj where binID > :id order by binData", {{"id", same}}),
+             QVector<Row>({{"Dear Ann, hello"}, {"copy"}}));
+    QVERIFY(!QDir(crashed).exists());
 }
 
 void Files::otherProgramsAreFound_data() {
