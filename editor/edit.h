@@ -35,6 +35,9 @@ void ChangePageBackgroundColor(KavettaM &w);
 void insertLine(QTextCursor cursor);
 void keepOffLine(QTextEdit *editor);  // gives what was just written into one a paragraph of its own
 
+// Typing is undone word by word, Enter ends a list, and the right mouse button moves the caret.
+void connectInput(QTextEdit *editor);
+
 QTextListFormat listFormat(QTextListFormat::Style style);
 void leaveLists(QTextCursor cursor);  // the paragraphs that it touches
 

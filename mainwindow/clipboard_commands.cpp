@@ -62,7 +62,11 @@ void KavettaM::on_actionCopySourceToClipboard_triggered(bool) {
     if (QTextEdit *editor = Edit::editorAbove(*this)) QApplication::clipboard()->setText(editor->toHtml());
 }
 
+// The scratch pad is no page, but its menu has these three commands too.
+static bool isInScratchPad(const KavettaM &w) { return w.focusWidget() == w.KVGui.txtScratchPad; }
+
 void KavettaM::on_actionEditCopy_triggered(bool) {
+    if (isInScratchPad(*this)) return KVGui.txtScratchPad->copy();
     const Edit::ActiveEditor active = Edit::GetActiveEditor(*this);
     if (active.DBID == -2)
         GetActiveWeb().second->triggerPageAction(QWebEnginePage::Copy);
@@ -71,9 +75,11 @@ void KavettaM::on_actionEditCopy_triggered(bool) {
 }
 
 void KavettaM::on_actionEditCut_triggered(bool) {
+    if (isInScratchPad(*this)) return KVGui.txtScratchPad->cut();
     if (QTextEdit *editor = Edit::GetActiveEditor(*this).txtEditor) editor->cut();
 }
 
 void KavettaM::on_actionEditPasteText_triggered(bool) {
+    if (isInScratchPad(*this)) return KVGui.txtScratchPad->paste();
     if (QTextEdit *editor = Edit::editorAbove(*this)) pasteText(*this, editor);
 }

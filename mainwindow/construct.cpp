@@ -80,6 +80,7 @@ void markPagesAsEmpty(Ui_Kavetta &gui) {
              gui.stabEmailView, gui.stabMultiMedia, gui.stabAudioTracks, gui.stabMovieStreams, gui.cbxCreateInvoiceFor,
              gui.stabStyleMngr, gui.stabTIMCreateEdit, gui.stabSetupEmailAccounts, gui.stabOnlineRadioStreams})
         page->setWhatsThis("0");
+    for (QLabel *date : {gui.lblDocEditCrDateData, gui.lblDocEditModDateData}) date->clear();
     for (QAction *recent : gui.menuRecent->actions()) recent->setWhatsThis("0");
 }
 
@@ -134,7 +135,7 @@ void connectContextMenus(KavettaM &w) {
         widget->setContextMenuPolicy(Qt::CustomContextMenu);
         QObject::connect(widget, &QWidget::customContextMenuRequested, &w, [&w, pop] { guard(w, [&] { (w.*pop)(); }); });
     }
-    connectEditMenus(w);
+    connectMenus(w);
     gui.tvKavetta->setSelectionMode(QAbstractItemView::ExtendedSelection);
 }
 

@@ -1,9 +1,11 @@
 #include <QCursor>
 #include <QToolTip>
 
+#include "core/kinds.h"
 #include "editor/edit.h"
 #include "mainwindow/context_menus.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
 #include "mainwindow/spell_check.h"
 
 static void popUp(QMenu *menu) {
@@ -64,16 +66,33 @@ void KavettaM::popEditMenu() {
     popUp(KVGui.menuEdit);
 }
 
-void connectEditMenus(KavettaM &w) {
-    QObject::connect(w.KVGui.menuEdit, &QMenu::aboutToShow, &w, [&w] { fillEditMenu(w.KVGui); });
-
-    // Only for the time that the menu shows: a disabled command has no shortcut.
-    const auto offerTableCommands = [&w](bool offered) {
-        for (QAction *command : w.KVGui.menuTable->actions()) command->setEnabled(offered);
-    };
-    QObject::connect(w.KVGui.menuTable, &QMenu::aboutToShow, &w, [&w, offerTableCommands] {
-        const QTextEdit *editor = Edit::editorAbove(w);
-        offerTableCommands(editor && editor->textCursor().currentTable());
+// Greys out commands that have nothing to work on. Only for the time that the menu shows: a disabled command has no
+// shortcut.
+static void offerIf(QMenu *menu, const QList<QAction *> &commands, const std::function<bool()> &fits) {
+    QObject::connect(menu, &QMenu::aboutToShow, [commands, fits] {
+        const bool offered = fits();
+        for (QAction *command : commands) command->setEnabled(offered);
     });
-    QObject::connect(w.KVGui.menuTable, &QMenu::aboutToHide, &w, [offerTableCommands] { offerTableCommands(true); });
+    QObject::connect(menu, &QMenu::aboutToHide, [commands] {
+        for (QAction *command : commands) command->setEnabled(true);
+    });
+}
+
+void connectMenus(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    QObject::connect(gui.menuEdit, &QMenu::aboutToShow, &w, [&w] { fillEditMenu(w.KVGui); });
+    offerIf(gui.menuTable, gui.menuTable->actions(), [&w] {
+        const QTextEdit *editor = Edit::editorAbove(w);
+        return editor && editor->textCursor().currentTable();
+    });
+    offerIf(gui.menuImage,
+            {gui.actionImageZoomIn, gui.actionImageZoomOut, gui.actionImageRotate, gui.actionImageResizeToFitOnPaper,
+             gui.actionImageCopy, gui.actionSaveImageAs, gui.actionImageOpenWithExtApp, gui.actionImageEncrypt},
+            [&w] { return openObject(w.KVGui.tabImages) > 0; });
+    offerIf(gui.menuImage, {gui.actionImageResize}, [&w] {
+        const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
+        return item && isImage(itemType(item));
+    });
+    offerIf(gui.menuImage, {gui.actionImageStopSlideShow}, [&w] { return w.SlideShowTimer.isActive(); });
+    offerIf(gui.menuSpecials, {gui.actionStopSlideShow}, [&w] { return !w.SlideList.isEmpty(); });
 }

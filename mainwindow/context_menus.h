@@ -2,5 +2,6 @@
 
 class KavettaM;
 
-// The menu "Edit" holds its commands, whatever a context menu has shown in it last, and "Table" offers its own in tables.
-void connectEditMenus(KavettaM &w);
+// The menu "Edit" holds its commands, whatever a context menu has shown in it last. Commands for a table, a picture or a
+// slide show are offered when there is one.
+void connectMenus(KavettaM &w);

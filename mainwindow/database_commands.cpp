@@ -2,6 +2,8 @@
 
 #include "core/maintenance.h"
 #include "lang/texts.h"
+#include "mainwindow/documents.h"
+#include "mainwindow/dont_forget.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/open_database.h"
@@ -21,7 +23,12 @@ void KavettaM::on_actionSaveTreeview_triggered(bool) {
     if (hadCurrent) KVTree::WhereAmI(*this);
 }
 
-void KavettaM::on_xbtnSaveTreeview_clicked(bool) { on_actionSaveTreeview_triggered(); }
+// Ctrl+S: whoever presses it while writing means the text.
+void KavettaM::on_xbtnSaveTreeview_clicked(bool) {
+    if (DBOpenWentFine) DFMngr::SaveDontForget(*this);
+    if (Doc::isChanged(*this)) Doc::SaveDoc(*this);
+    on_actionSaveTreeview_triggered();
+}
 
 void KavettaM::on_actionOptimizeDB_triggered(bool) {
     if (!DBOpenWentFine || !ask(*this, 2963)) return;

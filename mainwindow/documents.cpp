@@ -3,6 +3,7 @@
 #include <QMessageBox>
 #include <QScopeGuard>
 #include <QTextBlockFormat>
+#include <QTextDocumentFragment>
 
 #include "core/ids.h"
 #include "core/kinds.h"
@@ -48,18 +49,29 @@ void pageIsStored(const Ui_Kavetta &gui) {
 
 }  // namespace
 
-bool Doc::mayLeavePage(KavettaM &w) {
+bool Doc::isChanged(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
-    if (openObject(gui.stabDocEdit) < 0) return true;
-    if (!gui.txtDocEditor->document()->isModified() && !gui.txtDocEditTitle->isModified()) return true;
+    const QTextDocument *text = gui.txtDocEditor->document();
+    if (openObject(gui.stabDocEdit) < 0) return text->isModified() && !text->isEmpty();
+    return text->isModified() || gui.txtDocEditTitle->isModified();
+}
+
+bool Doc::mayLeavePage(KavettaM &w) {
+    if (!isChanged(w)) return true;
+    const Ui_Kavetta &gui = w.KVGui;
+    const bool isNew = openObject(gui.stabDocEdit) < 0;
+    const QString title = isNew ? "Untitled" : gui.txtDocEditTitle->text().toHtmlEscaped();
     QMessageBox box(QMessageBox::NoIcon, w.ProgramName, w.msgLine,
                     QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel, &w);
-    box.setInformativeText(w.msgStartFormat +
-                           GetMsgHTML(9103).replace("_Title_", gui.txtDocEditTitle->text().toHtmlEscaped()) +
-                           w.msgEndFormat);
+    box.setInformativeText(w.msgStartFormat + GetMsgHTML(9103).replace("_Title_", title) + w.msgEndFormat);
     const int answer = box.exec();
-    if (answer == QMessageBox::Save) SaveDoc(w);
-    return answer == QMessageBox::Save || answer == QMessageBox::Discard;
+    if (answer != QMessageBox::Save) return answer == QMessageBox::Discard;
+    if (!isNew) {
+        SaveDoc(w);
+        return true;
+    }
+    CreateNewDocument(w);
+    return !isChanged(w);  // no title, no document
 }
 
 QString Doc::GetDocDataOnly(KavettaM &w, int DBID) {
@@ -128,7 +140,11 @@ void Doc::CreateNewDocument(KavettaM &w) {
     const bool folder = w.flgCreateNewFolder, note = !folder && gui.chkDocEditSaveAsNote->isChecked();
     const int DBID = int(SetIDToUse(w.DBName));
     const auto title = prompt(w, GetMsgHTML(folder ? 3163 : note ? 3164 : 3162));
-    if (!title || !mayLeavePage(w)) return;
+    if (!title) return;
+    // Whoever has begun to write on the empty page goes on in the new document.
+    const bool begun = openObject(gui.stabDocEdit) < 0 && isChanged(w);
+    const QTextDocumentFragment written(begun ? gui.txtDocEditor->document() : nullptr);
+    if (!begun && !mayLeavePage(w)) return;
 
     const QString now = timeStamp();
     gui.tabMainR->setCurrentIndex(w.tabDocs);
@@ -137,6 +153,11 @@ void Doc::CreateNewDocument(KavettaM &w) {
     gui.chkDocEditEncrypt->setChecked(false);
     gui.txtDocEditor->clear();
     gui.txtDocEditor->insertHtml(title->toHtmlEscaped());
+    if (begun) {
+        Image::InsertAsResource(w, ScanForCIDs(written.toHtml()), gui.txtDocEditor->document());
+        gui.txtDocEditor->textCursor().insertBlock();
+        gui.txtDocEditor->textCursor().insertFragment(written);
+    }
     Edit::EnforceFontSettings(w, gui.txtDocEditor);
     gui.txtDocEditor->document()->clearUndoRedoStacks();  // nothing of the user's to take back
     gui.txtDocEditTitle->setText(*title);

@@ -108,6 +108,7 @@ void connectFormatTools(KavettaM &w) {
         QObject::connect(editor, &QTextEdit::textChanged, &w, show);
         QObject::connect(editor, &QTextEdit::textChanged, editor, [editor] { Edit::keepOffLine(editor); });
         connectCellKeys(editor);
+        Edit::connectInput(editor);
     }
     for (QTabWidget *pages : w.findChildren<QTabWidget *>())
         QObject::connect(pages, &QTabWidget::currentChanged, &w, show);

@@ -1,4 +1,5 @@
 // The one road by which files become objects of the tree
+#include <QDeadlineTimer>
 #include <QDir>
 #include <QFileDialog>
 #include <QFileInfo>
@@ -43,6 +44,14 @@ Imported store(Database &db, const QString &path, std::optional<int> owner) {
                    : ImportImageFile(db, path, owner.value_or(Root::Images));
 }
 
+struct Stored {
+    TreeAddition item;
+    QString given, path;
+};
+
+// Read so fast that other programs can wait for the database meanwhile
+bool isSmall(const QString &path) { return QFileInfo(existingPath(path)).size() < 4 << 20; }
+
 QString summary(const QStringList &refused) {
     const int shown = 12;
     QString html = refused.size() == 1 ? "This was not imported:" : "These were not imported:";
@@ -72,37 +81,62 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
         KVGui.pbarKavetta->show();
     }
 
+    const BusyCursor busy;
     Database db(DBName);
-    QVector<int> stored;
     QStringList refused;
-    for (const QString &given : paths) {
+    QVector<Stored> together;
+    const auto storeFile = [&](const QString &given) {
         const QString path = existingPath(given);
         const QFileInfo file(path);
         const QString name = file.fileName();
         if (file.isReadable() && !file.isDir()) lastFolder = file.path() + (file.path().endsWith('/') ? "" : "/");
-        if (isOwnTemporary(name)) continue;
+        if (isOwnTemporary(name)) return;
         try {
             if (file.isDir())
                 throw Refused("This is a folder. The menu's \"Import folder\" takes it with all that is in it.");
             const Imported object = store(db, path, flgImportDirIsRunning ? std::nullopt : std::optional(parent));
-            stored << object.DBID;
-            QTreeWidgetItem *item = AddItemToTree(*this, KVGui.tvKavetta->find(parent), object.DBID,
-                                                  QString(name).replace('\n', ' '), object.EntryType);
-            KVGui.tvKavetta->setCurrentItem(item);
-            if (const QString icon = KVTree::iconOfFile(name); !icon.isEmpty()) item->setIcon(0, KVTree::icon(icon));
+            const TreeAddition item = {parent, object.DBID, QString(name).replace('\n', ' '), object.EntryType};
+            journal(db, item);
+            together << Stored{item, given, path};
         } catch (const Refused &reason) {
             refused << "<b>" + name.toHtmlEscaped() + "</b><br>" + reason.html;
-            continue;
         }
-        if (name.contains("_tmpkv_downloaded_", Qt::CaseInsensitive)) QFile::remove(path);
-        if (FromDroppedFiles)
-            for (QListWidgetItem *row :
-                 KVGui.lstDroppedFiles->findItems(given, Qt::MatchExactly | Qt::MatchCaseSensitive))
-                row->setText("IMPORTED: " + name);
-        if (ShowProgressBar) KVGui.pbarKavetta->setValue(stored.size());
+    };
+
+    QVector<int> ids;
+    ObjectTree *tree = KVGui.tvKavetta;
+    for (int next = 0; next < paths.size();) {
+        // Every commit waits for the disk, so small files share one.
+        together.clear();
+        if (isSmall(paths[next]))
+            db.transaction([&] {
+                const QDeadlineTimer time(200);
+                do storeFile(paths[next++]);
+                while (next < paths.size() && isSmall(paths[next]) && !time.hasExpired());
+            });
+        else
+            storeFile(paths[next++]);
+
+        const JournalOff journalled(*this);
+        for (const auto &[item, given, path] : qAsConst(together)) {
+            const QString name = QFileInfo(path).fileName();
+            QTreeWidgetItem *added =
+                AddItemToTree(*this, tree->find(parent), item.DBID, item.DisplayName, item.EntryType);
+            if (const QString icon = KVTree::iconOfFile(name); !icon.isEmpty()) added->setIcon(0, KVTree::icon(icon));
+            ids << item.DBID;
+            if (const auto watched = FilesFromWatchDir.find(path); watched != FilesFromWatchDir.end())
+                watched->waits = false;
+            if (name.contains("_tmpkv_downloaded_", Qt::CaseInsensitive)) QFile::remove(path);
+            if (FromDroppedFiles)
+                for (QListWidgetItem *row :
+                     KVGui.lstDroppedFiles->findItems(given, Qt::MatchExactly | Qt::MatchCaseSensitive))
+                    row->setText("IMPORTED: " + name);
+        }
+        if (ShowProgressBar) KVGui.pbarKavetta->setValue(ids.size());
     }
+    if (!ids.isEmpty()) tree->setCurrentItem(tree->find(ids.last()));
     if (!refused.isEmpty()) throw Refused(summary(refused), Failure::Html);
-    return stored;
+    return ids;
 }
 
 void KavettaM::ImportFilesDialog() {

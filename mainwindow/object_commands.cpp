@@ -65,6 +65,7 @@ void KavettaM::on_btnDocumentEditDelete_clicked(bool) {
     if (!item) return;
     KVGui.txtDocEditTitle->clear();
     KVGui.txtDocEditor->clear();
+    for (QLabel *date : {KVGui.lblDocEditCrDateData, KVGui.lblDocEditModDateData}) date->clear();
     setOpenObject(KVGui.stabDocEdit, 0);  // first: what is open can't be deleted
     KVGui.tvKavetta->setCurrentItem(item);
     KVObject::DeleteObj(*this);

@@ -15,6 +15,7 @@
 #include "mainwindow/dont_forget.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/watched_folder.h"
 #include "mainwindow/settings.h"
 #include "planning/calendar.h"
 #include "tree/navigate.h"
@@ -145,6 +146,7 @@ bool DB::openAndStart(KavettaM &w) {
         KVTree::CheckTreeviewLog(w);
         if (w.PreviewMode) w.TreePreviewTimer.start();
         w.WatchDirTimer.start();
+        recoverEdits(w);
     }
     return opening != Opening::EndProgram;
 }

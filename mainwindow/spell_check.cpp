@@ -83,10 +83,12 @@ void mark(const QTextCursor &word, bool wrong) {
 
     // A mark is no change of the user's: undo takes it back with the last one, and saving needs no other reason.
     QTextDocument *document = word.document();
+    QTextCursor cursor(document);
+    cursor.beginEditBlock();
+    cursor.endEditBlock();  // isModified() learns of the letter that was just written only now
     const bool modified = document->isModified(),
                nothingToUndo = document->isUndoRedoEnabled() && !document->isUndoAvailable();
     if (nothingToUndo) document->setUndoRedoEnabled(false);
-    QTextCursor cursor(document);
     cursor.joinPreviousEditBlock();
     for (const Piece &piece : changes) {
         cursor.setPosition(piece.start);

@@ -2,11 +2,14 @@
 
 #include <QApplication>
 #include <QDir>
+#include <QRegularExpression>
+#include <QScopeGuard>
 #include <QThread>
 #include <functional>
-#ifdef Q_OS_LINUX
+#ifdef Q_OS_UNIX
 #include <fcntl.h>
 #include <signal.h>
+#include <unistd.h>
 #endif
 
 #include "core/kinds.h"
@@ -30,6 +33,14 @@ bool isPassedOver(const QString &name) {
     for (const QString &part : parts)
         if (name.contains(part, Qt::CaseInsensitive)) return true;
     return false;
+}
+
+// The names above are tested anywhere, so "Blockplan.odt" is passed over too. When the folder itself goes at the end,
+// only what surely is nobody's work goes with it.
+bool isLeftover(const QString &name) {
+    static const QRegularExpression leftover("^[.~#]|[~#]$|\\.(aff|asc|dat|dic|lock|lck|swp|tmp|temp)$",
+                                             QRegularExpression::CaseInsensitiveOption);
+    return name.contains(leftover);
 }
 
 // An open object that was saved under another name too, say as PDF. What an editor writes beside a file while it saves
@@ -75,6 +86,19 @@ bool isBeingWritten(const QString &path) {
     return false;
 }
 
+// Whether the file holds something else than its object. What is encrypted by now is not uncovered again.
+bool isEdited(const KavettaM &w, int DBID, const QString &path) {
+    Database db(w.DBName, Database::ReadOnly);
+    for (const Kind &kind : allKinds()) {
+        if (kind.data.isEmpty()) continue;
+        const QVariant stored = db.value(
+            QString("select %1 from %2 where %3=:DBID").arg(kind.data, kind.table, kind.key), {{"DBID", DBID}});
+        if (!stored.isValid()) continue;
+        return !Encrypt::isEncrypted(stored.toByteArray()) && stored.toByteArray() != readWholeFile(path);
+    }
+    return true;
+}
+
 // An object that was encrypted since it was opened stays encrypted.
 void storeEdit(KavettaM &w, const QString &path, int DBID) {
     const QByteArray bytes = readWholeFile(path);
@@ -94,16 +118,19 @@ void storeEdit(KavettaM &w, const QString &path, int DBID) {
     throw Refused("It was deleted here while another program had it open. Save it there under a new name to keep it.");
 }
 
-void importFile(KavettaM &w, QString path) {
+// What the import has stored no longer waits, so it can go.
+void importFiles(KavettaM &w, const QStringList &paths) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
     const QTreeWidgetItem *current = tree.currentItem();
     const int before = current ? itemId(current) : -1;
-    if (markedObject(QFileInfo(path).fileName())) path = setAside(path);
     tree.setCurrentItem(tree.find(Root::New));
-    WatchedFile stored;
-    hasChanged(stored, path);
+    const auto removeStored = qScopeGuard([&] {
+        for (const QString &path : paths)
+            if (WatchedFile &file = w.FilesFromWatchDir[path]; !file.waits && !hasChanged(file, path))
+                QFile::remove(path);
+    });
     try {
-        if (!w.ImportFiles({path}, false, true).isEmpty() && !hasChanged(stored, path)) QFile::remove(path);
+        w.ImportFiles(paths, false, true);
     } catch (...) {
         tree.setCurrentItem(tree.find(before));
         throw;
@@ -113,53 +140,97 @@ void importFile(KavettaM &w, QString path) {
 // One look at the folder. The last one does not wait for another. Gives what can't be stored, each thing once.
 QStringList look(KavettaM &w, bool last) {
     QStringList problems;
-    const auto storeWhenReady = [&](const QString &path, const std::function<void()> &store) {
+    const auto isReady = [&](const QString &path) {
         WatchedFile &file = w.FilesFromWatchDir[path];
         const bool changed = hasChanged(file, path);
-        if (!file.waits || (!last && (changed || file.refused))) return;
+        if (!file.waits || (!last && (changed || file.refused))) return false;
         if (last) {
             waitUntilWritten(path);
             hasChanged(file, path);
         }
+        return true;
+    };
+    const auto store = [&](const QStringList &paths, const std::function<void()> &action) {
         try {
-            store();
-            file.waits = false;
+            action();
         } catch (const Refused &reason) {
-            if (!last && hasChanged(file, path)) return;  // written to while it was read
-            file.refused = true;
-            problems << reason.html;
+            bool isNews = false;
+            for (const QString &path : paths) {
+                WatchedFile &file = w.FilesFromWatchDir[path];
+                if (!file.waits || (!last && hasChanged(file, path))) continue;  // written to while it was read
+                file.refused = isNews = true;
+            }
+            if (isNews) problems << reason.html;
         } catch (const Failure &failure) {  // another program uses the database: the next look tries again
             if (last) problems << failure.html;
         }
     };
 
-    for (const QString &path : w.FilesFromWatchDir.keys())
-        if (const int DBID = w.FilesFromWatchDir[path].DBID; DBID && QFileInfo::exists(path))
-            storeWhenReady(path, [&] {
-                try {
-                    storeEdit(w, path, DBID);
-                } catch (const Refused &reason) {
-                    throw Refused("<b>" + QFileInfo(path).fileName().section('_', 3).toHtmlEscaped() +
-                                      "</b><br>What you changed in another program is not in the database yet. " +
-                                      reason.html,
-                                  Failure::Html);
-                }
-            });
+    for (const QString &path : w.FilesFromWatchDir.keys()) {
+        const int DBID = w.FilesFromWatchDir[path].DBID;
+        if (!DBID || !QFileInfo::exists(path) || !isReady(path)) continue;
+        store({path}, [&] {
+            try {
+                storeEdit(w, path, DBID);
+                w.FilesFromWatchDir[path].waits = false;
+            } catch (const Refused &reason) {
+                throw Refused("<b>" + QFileInfo(path).fileName().section('_', 3).toHtmlEscaped() +
+                                  "</b><br>What you changed in another program is not in the database yet. " +
+                                  reason.html,
+                              Failure::Html);
+            }
+        });
+    }
 
     // A folder of the user's keeps its new files until the next start.
     if (last && !w.WatchDir.startsWith(tmpDir())) return problems;
+    QStringList ready;
+    qint64 size = 0;
     for (const QString &name : QDir(w.WatchDir).entryList(QDir::Files)) {
-        const QString path = w.WatchDir + name;
-        if (w.FilesFromWatchDir.value(path).DBID || isPassedOver(name) || !QFileInfo::exists(path)) continue;
+        QString path = w.WatchDir + name;
+        const bool known = w.FilesFromWatchDir.contains(path);
+        if (w.FilesFromWatchDir.value(path).DBID || !QFileInfo::exists(path)) continue;
+        if (!known && (last ? isLeftover(name) : isPassedOver(name))) continue;
         if (name.contains("_tmpKV_") && !isSavedCopy(w, name)) continue;
-        if (last || !isBeingWritten(path)) storeWhenReady(path, [&] { importFile(w, path); });
+        if ((!last && isBeingWritten(path)) || !isReady(path)) continue;
+        if (markedObject(name)) {
+            path = setAside(path);
+            hasChanged(w.FilesFromWatchDir[path], path);
+        }
+        ready << path;
+        size += QFileInfo(path).size();
+        if (!last && size > 100'000'000) break;  // the rest can wait for the next look, the user can't
     }
+    if (!ready.isEmpty()) store(ready, [&] { importFiles(w, ready); });
     for (const QString &path : w.FilesFromWatchDir.keys())
         if (!w.FilesFromWatchDir[path].DBID && !QFileInfo::exists(path)) w.FilesFromWatchDir.remove(path);
     return problems;
 }
 
 }  // namespace
+
+void recoverEdits(KavettaM &w) {
+#ifdef Q_OS_UNIX
+    const QString owner = "/.owner";  // the process and the database that it has open
+    for (const QFileInfo &folder : QDir(QDir::tempPath()).entryInfoList({"_kvtmp*"}, QDir::Dirs | QDir::NoSymLinks)) {
+        QFile mark(folder.filePath() + owner);
+        if (folder.ownerId() != geteuid() || !mark.open(QFile::ReadOnly)) continue;
+        const int process = mark.readLine().toInt();
+        if (QString::fromUtf8(mark.readAll()) != w.DBName || kill(process, 0) == 0) continue;
+        for (const QFileInfo &file : QDir(folder.filePath()).entryInfoList(QDir::Files)) {
+            const int DBID = markedObject(file.fileName());
+            if (isLeftover(file.fileName()) || (!DBID && file.fileName().startsWith("_tmpKV_"))) continue;
+            if (DBID && !isEdited(w, DBID, file.filePath())) continue;
+            const QString path = w.WatchDir + file.fileName();
+            if (!QFile::rename(file.filePath(), path))
+                throw Failure(QString("What you saved in another program is still in %1.").arg(file.filePath()));
+            importWhenWritten(w, DBID ? setAside(path) : path);
+        }
+        QDir(folder.filePath()).removeRecursively();
+    }
+    writeFile(tmpDir() + owner, QString("%1\n%2").arg(getpid()).arg(w.DBName).toUtf8(), Existing::Replace);
+#endif
+}
 
 void KavettaM::CheckWatchDir() {
     // An import selects its item in the tree: never under a question about another one, a menu or a drag.
@@ -182,6 +253,8 @@ void watchExport(KavettaM &w, const QString &path, int DBID) {
     const QFileInfo now(path);
     w.FilesFromWatchDir[path] = {now.size(), now.lastModified(), DBID, false};
 }
+
+void importWhenWritten(KavettaM &w, const QString &path) { w.FilesFromWatchDir[path] = {}; }
 
 void storeEditsOf(KavettaM &w, int DBID) {
     for (auto it = w.FilesFromWatchDir.begin(); it != w.FilesFromWatchDir.end(); ++it) {

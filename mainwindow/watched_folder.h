@@ -17,9 +17,15 @@ struct WatchedFile {
 void watchExport(KavettaM &w, const QString &path, int DBID);
 void storeEditsOf(KavettaM &w, int DBID);  // at once; throws when that fails
 
+// For a file that the program itself made in the watched folder, whatever its name.
+void importWhenWritten(KavettaM &w, const QString &path);
+
 // Stores all that the watched folder still holds of the user's and that goes with this program. False when something
 // can't be stored and the user stays to rescue it.
 bool storeLastFiles(KavettaM &w);
+
+// After a crash other programs went on saving into the temporary folder of that run. Brings that in as new objects.
+void recoverEdits(KavettaM &w);
 
 // A file that carries the mark of an object without being watched gets a name of its own, so that it is imported.
 // Gives its new path.

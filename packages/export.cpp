@@ -84,11 +84,18 @@ void saveAll(KavettaM &w, const QVector<Object> &objects) {
     progress->setRange(0, objects.size());
     progress->setValue(0);
     progress->show();
+    QStringList taken;
     for (int i = 0; i < objects.size(); ++i) {
-        SaveBinDataAs(w, folder, objects[i].DBID, objects[i].type, objects[i].name);
+        if (!SaveBinDataAs(w, folder, objects[i].DBID, objects[i].type, objects[i].name)) taken << objects[i].name;
         progress->setValue(i);
     }
-    message(w, 3028);
+    QString summary = GetMsgHTML(3028);
+    const int shown = 12;
+    if (!taken.isEmpty())
+        summary += "<br><br>These were <b>not saved</b>, because the folder already has files with their names:";
+    for (const QString &name : taken.mid(0, shown)) summary += "<br>" + name.toHtmlEscaped();
+    if (taken.size() > shown) summary += QString("<br>and %1 more").arg(taken.size() - shown);
+    messageHtml(w, summary);
 }
 
 }  // namespace
@@ -140,7 +147,7 @@ QString SaveAsPrepare(QString HTMLBody) {
     return HTMLBody;
 }
 
-void SaveBinDataAs(KavettaM &w, const QString &DirName, int DBID, int tvType, const QString &DisplayName) {
+bool SaveBinDataAs(KavettaM &w, const QString &DirName, int DBID, int tvType, const QString &DisplayName) {
     Row file;
     {
         Database db(w.DBName, Database::ReadOnly);
@@ -152,25 +159,27 @@ void SaveBinDataAs(KavettaM &w, const QString &DirName, int DBID, int tvType, co
         if (file.isEmpty())
             file = db.row("select binFormatType, binOrgFileName, binData from binObj where binID=:DBID", values);
     }
-    if (file.isEmpty()) return;
+    if (file.isEmpty()) return true;
     const QString extension = extensionOf(file[0].toString(), tvType, file[1].toString());
     QString name = FileSanatize(DisplayName);
     if (!name.endsWith(extension)) name += extension;
     name = shortFileName(name);
 
     if (!DirName.isEmpty()) {
-        if (!isTaken(w, DirName + name)) writeFile(DirName + name, file[2].toByteArray());
-        return;
+        if (QFileInfo::exists(DirName + name)) return false;
+        writeFile(DirName + name, file[2].toByteArray());
+        return true;
     }
     const QString folder = askFolder(w, GetMsgText(3038));
-    if (folder.isEmpty()) return;
+    if (folder.isEmpty()) return false;
     QString entered = askFile(w, name);
-    if (entered.isEmpty()) return;
+    if (entered.isEmpty()) return false;
     const QString target = QDir(folder).filePath(entered.replace(' ', '_'));
-    if (isTaken(w, target)) return;
+    if (isTaken(w, target)) return false;
     writeFile(target, file[2].toByteArray());
     w.LastUsedSaveAsDir = folder;
     message(w, 3028);
+    return true;
 }
 
 void KVObject::SaveAs(KavettaM &w) {

@@ -13,8 +13,8 @@ void SaveAs(KavettaM &w, const QTextDocument &pDocument, const QString &pDocTitl
 QString SaveAsPrepare(QString HTMLBody);  // the editor's HTML as browsers like it
 
 // The data of a stored file, track or movie; other objects have none and are passed over. Without a folder the user is
-// asked for it and for the name.
-void SaveBinDataAs(KavettaM &w, const QString &DirName, int DBID, int tvType, const QString &DisplayName);
+// asked for it and for the name. False when the file was not written, say because there is one of that name.
+bool SaveBinDataAs(KavettaM &w, const QString &DirName, int DBID, int tvType, const QString &DisplayName);
 
 namespace KVObject {
 

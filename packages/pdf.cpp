@@ -3,6 +3,7 @@
 #include <QAbstractTextDocumentLayout>
 #include <QBuffer>
 #include <QPdfWriter>
+#include <QTextBlock>
 #include <QTextDocumentFragment>
 #include <QWebEngineView>
 #include <memory>
@@ -13,6 +14,7 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/watched_folder.h"
 #include "tree/tree.h"
 
 namespace {
@@ -53,12 +55,46 @@ QPageSize::PageSizeId paperOf(const QString &PaperSize, const QString &title) {
     return QPageSize::A4;
 }
 
+// On the screen a large picture can be scrolled. On paper the rest of it would be missing.
+void fitPictures(QTextDocument &pages) {
+    const qreal margins = 2 * pages.documentMargin();
+    const QSizeF room = pages.pageSize() - QSizeF(margins, margins);
+    QTextCursor cursor(&pages);
+    for (QTextBlock block = pages.begin(); block.isValid(); block = block.next()) {
+        for (auto it = block.begin(); !it.atEnd(); ++it) {
+            QTextImageFormat picture = it.fragment().charFormat().toImageFormat();
+            if (!picture.isValid()) continue;
+            QSizeF size = pages.resource(QTextDocument::ImageResource, picture.name()).value<QImage>().size();
+            if (picture.hasProperty(QTextFormat::ImageWidth)) size.setWidth(picture.width());
+            if (picture.hasProperty(QTextFormat::ImageHeight)) size.setHeight(picture.height());
+            if (size.width() <= room.width() && size.height() <= room.height()) continue;
+            size.scale(room, Qt::KeepAspectRatio);
+            picture.setWidth(size.width());
+            picture.setHeight(size.height());
+            cursor.setPosition(it.fragment().position());
+            cursor.setPosition(it.fragment().position() + it.fragment().length(), QTextCursor::KeepAnchor);
+            cursor.setCharFormat(picture);
+            it = block.begin();  // the change may have joined or split the pieces
+        }
+    }
+}
+
 void writeWebPage(KavettaM &w) {
-    const QWebEngineView *view = w.GetActiveWeb().second;
-    const QString file = tmpDir() + shortFileName(FileSanatize(view->title()) + ".pdf");
-    view->page()->printToPdf(file, QPageLayout(QPageSize(QPageSize::A4), QPageLayout::Portrait, {}));
+    QWebEnginePage *page = w.GetActiveWeb().second->page();
+    const QString file = tmpDir() + shortFileName(FileSanatize(page->title()) + ".pdf");
     // Only from the watched folder does it come into the tree by itself; from elsewhere the user has to fetch it.
-    messageHtml(w, GetMsgHTML(3114) + (w.WatchDir == tmpDir() ? "" : "<br><br>" + file.toHtmlEscaped()));
+    const bool isWatched = w.WatchDir == tmpDir();
+    auto *once = new QObject(page);
+    QObject::connect(page, &QWebEnginePage::pdfPrintingFinished, once, [=, &w](const QString &path, bool written) {
+        if (path != file) return;
+        once->deleteLater();
+        guard(w, [&] {
+            if (!written) throw Failure("The web page could not be saved as a PDF.");
+            if (isWatched) importWhenWritten(w, file);
+        });
+    });
+    page->printToPdf(file, QPageLayout(QPageSize(QPageSize::A4), QPageLayout::Portrait, {}));
+    messageHtml(w, GetMsgHTML(3114) + (isWatched ? "" : "<br><br>" + file.toHtmlEscaped()));
 }
 
 }  // namespace
@@ -89,6 +125,7 @@ QByteArray PDF::Render(const QTextEdit &editor, QPageSize::PageSizeId size, cons
     // The paper in the document's own units, or the text would be printed at another size than it has.
     pages->documentLayout()->setPaintDevice(editor.viewport());
     pages->setPageSize(printer.pageLayout().paintRect(QPageLayout::Point).size() * editor.logicalDpiX() / 72);
+    fitPictures(*pages);
     pages->print(&printer);
     return file.data();
 }

@@ -52,6 +52,7 @@ private slots:
         QDir().mkpath(folder.path());
     }
     void tenPagesOfText();
+    void picturesFitThePage();
     void papers();
     void documentsAsFiles();
     void storedFiles();
@@ -80,6 +81,29 @@ void Export::tenPagesOfText() {
     gui().txtDocEditor->setTextCursor(selection);
     gui().btnPDFGenerate->click();
     QCOMPARE(textOf(newPDF()).trimmed(), "Line 620 of it");
+}
+
+void Export::picturesFitThePage() {
+    QImage photo(3000, 400, QImage::Format_RGB32);
+    photo.fill(Qt::white);
+    for (int y = 0; y < photo.height(); ++y)
+        for (int x = 2800; x < photo.width(); ++x) photo.setPixelColor(x, y, Qt::red);
+    QBuffer png;
+    photo.save(&png, "PNG");
+    addFile(Root::Images, 5001, "Wide", 503, "image/png,png,503,1", png.data());
+    edit(5000, "Photo", "<p><img src=\"cid:5001\"></p>");
+    gui().actionPDFA4->trigger();
+
+    QProcess painter;
+    painter.start("pdftoppm", {"-r", "30", "-png"});
+    painter.write(newPDF());
+    painter.closeWriteChannel();
+    painter.waitForFinished();
+    const QImage page = QImage::fromData(painter.readAllStandardOutput());
+    int red = 0;
+    for (int y = 0; y < page.height(); ++y)
+        for (int x = 0; x < page.width(); ++x) red += page.pixelColor(x, y).green() < 50;
+    QVERIFY(red > 100);
 }
 
 void Export::papers() {
@@ -181,6 +205,12 @@ void Export::storedFiles() {
     for (const char *file :
          {"1budget.xls", "2letter.docx", "3.._notes.txt", "4photo.heic", "5Trip._kvpackage", "7Song.flac"})
         QCOMPARE(contents(file + 1), QByteArray(file, 1));
+
+    {
+        DialogAnswers answers({"ok", folder.path(), "ok"});  // again: one box for all that is there already
+        gui().actionExport->trigger();
+        QVERIFY(answers.said.last().contains("not saved") && answers.said.last().contains("letter.docx"));
+    }
 
     // One file alone, first under a name that is taken
     gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(5007));

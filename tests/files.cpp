@@ -17,6 +17,7 @@ private slots:
     void theWatchedFolderLosesNothing();
     void editsInOtherProgramsComeBack();
     void editsOutliveTheEnd();
+    void editsOutliveACrash();
     void otherProgramsAreFound_data();
     void otherProgramsAreFound();
 
@@ -205,6 +206,13 @@ void Files::editsInOtherProgramsComeBack() {
     gui().actionView->trigger();
     const QString readable = w().WatchDir + QString("_tmpKV_Encrypt_%1_clock__list.txt").arg(DBID);
     QCOMPARE(QFileInfo(readable).permissions() & (QFile::WriteOwner | QFile::ReadGroup | QFile::ReadOther), 0);
+
+    // Saved beside it under a name that is passed over: the folder goes at the end, the work doesn't.
+    write(w().WatchDir + "Blockplan.odt", "plan");
+    write(w().WatchDir + "en_US.dic", "");
+    restart();
+    QVERIFY(imported("Blockplan.odt"));
+    QVERIFY(!imported("en_US.dic"));
 }
 
 void Files::editsOutliveTheEnd() {
@@ -228,6 +236,25 @@ void Files::editsOutliveTheEnd() {
     w().WatchDirTimer.setInterval(60);
     QTRY_VERIFY(stored(folder->filePath("drawing_2.kra")).value(0) == "three" ||
                 stored(folder->filePath("2_drawing.kra")).value(0) == "three");
+}
+
+void Files::editsOutliveACrash() {
+    start();
+    const auto [DBID, file] = openOutside("letter.txt", "Dear Ann");
+    const auto [same, unchanged] = openOutside("same.txt", "same");
+    const QTemporaryDir crash(QDir::tempPath() + "/_kvtmpXXXXXX");
+    const QString crashed = crash.path() + '/';
+    write(crashed + QFileInfo(file).fileName(), "Dear Ann, hello");
+    write(crashed + QFileInfo(unchanged).fileName(), "same");
+    write(crashed + "copy.txt", "copy");
+    write(crashed + ".owner", "99999999\n" + database.toUtf8());
+    restart();
+    w().WatchDirTimer.setInterval(60);
+    QTRY_VERIFY(imported("copy.txt"));
+    QCOMPARE(data(DBID), QByteArray("Dear Ann"));
+    QCOMPARE(db().rows("select binData from binObj where binID > :id order by binData", {{"id", same}}),
+             QVector<Row>({{"Dear Ann, hello"}, {"copy"}}));
+    QVERIFY(!QDir(crashed).exists());
 }
 
 void Files::otherProgramsAreFound_data() {

@@ -50,6 +50,24 @@ class Words : public QObject, protected Program {
 private slots:
     void init() { start(); }
 
+    void ctrlSSavesThePage() {
+        newDocument();
+        QTest::keyClicks(&editor(), "Milk");
+        gui().xbtnSaveTreeview->click();
+        QVERIFY(db().value("select docData from DocObj where docDisplayName='Letter'").toString().contains("Milk"));
+    }
+
+    void whatIsWrittenOnTheEmptyPageIsKept() {
+        QTest::keyClicks(&editor(), "Milk");
+        {
+            DialogAnswers cancelled({"save", "cancel"});
+            w().close();
+        }
+        QVERIFY(w().isVisible());
+        newDocument();
+        QVERIFY(db().value("select docData from DocObj where docDisplayName='Letter'").toString().contains("Milk"));
+    }
+
     void marksWordsWithoutTouchingAnythingElse() {
         loadDictionary();
         newDocument();
@@ -62,13 +80,25 @@ private slots:
         QCOMPARE(marked(), (QStringList{"wrnog", "w", "rold", "tset"}));
         QCOMPARE(editor().toHtml(), before);
 
-        caretTo("wrnog");
+        const QPoint wrong = editor().cursorRect(editor().document()->find("wrnog")).center();
+        QTest::mouseClick(editor().viewport(), Qt::RightButton, {}, wrong);
         const QStringList suggested = editMenu();
         QVERIFY(suggested.size() <= 6 && suggested.contains("wrong"));
         gui().menuEdit->actions()[suggested.indexOf("wrong")]->trigger();
         QVERIFY(editor().toPlainText().startsWith("This is wrong, isn't it? "));
         QVERIFY(!marked().contains("wrong"));
         QVERIFY(editMenu().contains(gui().actionEditCopy->text()));
+    }
+
+    void whatIsTypedCountsAsAChange() {
+        loadDictionary();
+        newDocument("Letter ");
+        editor().moveCursor(QTextCursor::End);
+        for (const int key : {Qt::Key_T, Qt::Key_H, Qt::Key_X, Qt::Key_Space, Qt::Key_Backspace, Qt::Key_Backspace}) {
+            gui().btnSaveDoc->click();  // marks come and go, each with one key after a save
+            QTest::keyClick(&editor(), Qt::Key(key));
+            QVERIFY(editor().document()->isModified());
+        }
     }
 
     void undoAndRedoPassByTheMarks() {
@@ -82,6 +112,15 @@ private slots:
         QCOMPARE(editor().toPlainText(), "Frist and lsat");
         for (int i = 0; i < 20 && editor().document()->isRedoAvailable(); ++i) editor().redo();
         QCOMPARE(editor().toPlainText(), "Frist and lsat wrod");
+
+        editor().clear();
+        QTest::keyClicks(&editor(), "A wonderfull day");
+        QStringList undone;
+        while (editor().document()->isUndoAvailable()) {
+            editor().undo();
+            undone << editor().toPlainText();
+        }
+        QCOMPARE(undone, (QStringList{"A wonderfull ", "A ", ""}));
     }
 
     void aLongDocumentStaysFluent() {
@@ -205,6 +244,16 @@ private slots:
         QCOMPARE(editor().toPlainText(), "Before <b>as it is</b>");
     }
 
+    void theScratchPadHasItsOwnClipboardCommands() {
+        newDocument("Page");
+        gui().tabMainL->setCurrentWidget(gui().tabNotes);
+        gui().txtScratchPad->setFocus();
+        QApplication::clipboard()->setText("Pad");
+        gui().actionEditPasteText->trigger();
+        QCOMPARE(gui().txtScratchPad->toPlainText(), "Pad");
+        QCOMPARE(editor().toPlainText(), "Page");
+    }
+
     void scratchPad_data() {
         QTest::addColumn<QString>("action");
         QTest::addColumn<QString>("before");
@@ -244,11 +293,14 @@ private slots:
             }
         QCOMPARE(idle.join('\n'), QString());
 
-        newDocument("No table");
-        gui().menuTable->popup({});
-        QVERIFY(!gui().actionAppendTableRows->isEnabled());
-        gui().menuTable->close();
-        QVERIFY(gui().actionAppendTableRows->isEnabled());
+        newDocument("No table and no picture");
+        for (const auto &[menu, command] : {std::pair(gui().menuTable, gui().actionAppendTableRows),
+                                            std::pair(gui().menuImage, gui().actionSaveImageAs)}) {
+            menu->popup({});
+            QVERIFY(!command->isEnabled());
+            menu->close();
+            QVERIFY(command->isEnabled());
+        }
     }
 };
 

@@ -127,6 +127,17 @@ private slots:
         QCOMPARE(page(), before);
     }
 
+    void enterInAnEmptyItemEndsTheList() {
+        editor()->clear();
+        use("btnListUnorded");
+        QTest::keyClicks(editor(), "Boots");
+        QTest::keyClick(editor(), Qt::Key_Return);
+        QVERIFY(editor()->textCursor().currentList());
+        QTest::keyClick(editor(), Qt::Key_Return);
+        QVERIFY(!editor()->textCursor().currentList());
+        QCOMPARE(editor()->toPlainText(), "Boots\n");
+    }
+
     void tabLeadsThroughATable() {
         editor()->clear();
         DialogAnswers size({"2", "2"});

@@ -24,13 +24,10 @@ QByteArray readWholeFile(const QString &path, qint64 limit) {
     return bytes;
 }
 
-// Gives the row its identifier and stores both in one go, which costs the disk half.
 static int insert(Database &db, const QString &table, Row row) {
-    return db.transaction([&] {
-        row[0] = SetIDToUse(db);
-        db.insert(table, row);
-        return row[0].toInt();
-    });
+    row[0] = SetIDToUse(db);
+    db.insert(table, row);
+    return row[0].toInt();
 }
 
 Imported ImportImageFile(Database &db, const QString &path, int owner) {

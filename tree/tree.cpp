@@ -33,9 +33,16 @@ QTreeWidgetItem *AddItemToTree(KavettaM &w, QTreeWidgetItem *tvParentNode, int D
     auto *item = new TreeItem(tree, DBID, EntryType, name);
     item->setFlags(objectFlags);
     tvParentNode->addChild(item);
-    // The columns' names and types are those of stored journals, whatever they hold.
-    if (w.flgAddToTreeviewLog) Database(w.DBName).insert("TreeviewLog", {addition.ParentID, DBID, name, EntryType});
+    if (w.flgAddToTreeviewLog) {
+        Database db(w.DBName);
+        journal(db, addition);
+    }
     return item;
+}
+
+// The columns' names and types are those of stored journals, whatever they hold.
+void journal(Database &db, const TreeAddition &added) {
+    db.insert("TreeviewLog", {added.ParentID, added.DBID, added.DisplayName, added.EntryType});
 }
 
 int AddFileToTree(KavettaM &w, int parent, const QString &name, const QByteArray &data, const QString &IconFile) {

@@ -6,6 +6,7 @@
 #include "tree/objecttree.h"
 
 class KavettaM;
+struct TreeAddition;
 
 // Hangs a new object into the tree, below New... when there is no parent, and notes it in the journal. Gives the new
 // item, or nullptr for an identifier that is none.
@@ -14,7 +15,9 @@ QTreeWidgetItem *AddItemToTree(KavettaM &w, QTreeWidgetItem *tvParentNode, int D
 // Stores a file that the program has made and hangs it below an item, where it becomes the current one. Its identifier.
 int AddFileToTree(KavettaM &w, int parent, const QString &name, const QByteArray &data, const QString &IconFile);
 
-// Switches the journal off in its scope: for many additions that are saved with the tree at their end.
+// The journal brings items back that were added after the last save of the tree.
+void journal(Database &db, const TreeAddition &added);
+// Switches it off in its scope: for additions that are journalled otherwise or saved with the tree at their end.
 class JournalOff {
 public:
     explicit JournalOff(KavettaM &w);
