@@ -19,7 +19,7 @@ QString CreateTempFile(const QString &FilePrefix, const QString &FileExt);  // a
 enum class Existing { Refuse, Replace };
 void makeFile(const QString &target, const std::function<void(const QString &temporary)> &make,
               Existing existing = Existing::Refuse);
-void fillFile(const QString &name, const QByteArray &contents);  // all of them, for `make`
+void fillFile(const QString &name, const QByteArray &contents);  // the whole contents, or throws
 
 // A file of the user's, open to others as far as the system's settings let new files be.
 void writeFile(const QString &target, const QByteArray &contents, Existing existing = Existing::Refuse);

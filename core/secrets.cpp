@@ -42,12 +42,7 @@ void makeKey() {
     const QString folder = QFileInfo(keyFile()).path();
     QDir().mkpath(folder);
     QFile::setPermissions(folder, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
-    makeFile(keyFile(), [](const QString &temporary) {
-        QFile file(temporary);
-        const QByteArray key = randomBytes(crypto_secretbox_KEYBYTES);
-        if (!file.open(QFile::WriteOnly) || file.write(key) != key.size() || !file.flush())
-            throw Failure(QString("%1 could not be written: %2.").arg(temporary, file.errorString()));
-    });
+    makeFile(keyFile(), [](const QString &temporary) { fillFile(temporary, randomBytes(crypto_secretbox_KEYBYTES)); });
 }
 
 }  // namespace

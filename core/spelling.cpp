@@ -9,6 +9,7 @@
 #include <hunspell.hxx>
 
 #include "core/failure.h"
+#include "core/paths.h"
 
 namespace {
 
@@ -55,11 +56,7 @@ void unpackDictionary(const QString &archive, const QString &LangSpec, const QSt
             "This object holds no dictionary: it must be a tar archive, as it is or packed with gzip or bzip2.");
 
     for (const char *ending : {".dic", ".aff"}) QFile::remove(folder + LangSpec + ending);  // of an earlier archive
-    for (const auto &[name, data] : files) {
-        QFile file(folder + name);
-        if (!file.open(QFile::WriteOnly) || file.write(data) != data.size() || !file.flush())
-            throw Failure(QString("%1 could not be written: %2.").arg(file.fileName(), file.errorString()));
-    }
+    for (const auto &[name, data] : files) fillFile(folder + name, data);
 }
 
 SpellDictionary::SpellDictionary(const QString &folder, const QString &LangSpec) {

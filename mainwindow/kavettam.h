@@ -272,7 +272,7 @@ public slots:
     void on_xbtnItalic_clicked(bool = false);
     void on_xbtnUnderline_clicked(bool = false);
 
-    // Font and colour commands
+    // Font and color commands
     void on_actionChangePageBackgroundColor_triggered(bool = false);
     void on_actionChangeTextColor_triggered(bool = false);
     void on_actionChangeTextBackgroundColor_triggered(bool = false);
@@ -491,7 +491,7 @@ public slots:
     void on_txtSearchInbox_returnPressed();
     void on_txtSearchOutbox_returnPressed();
 
-    // Deleting mails from the e-mail page
+    // Deleting mails from the email page
     void on_btnEmailInboxDelete_clicked(bool = false);
     void on_btnEmailSendDelete_clicked(bool = false);
     void on_btnEmailViewDelete_clicked(bool = false);

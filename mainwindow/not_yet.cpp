@@ -127,7 +127,7 @@ void KavettaM::on_btnOutboxFindNext_clicked(bool) { notYet(*this); }
 void KavettaM::on_txtSearchInbox_returnPressed() {}
 void KavettaM::on_txtSearchOutbox_returnPressed() {}
 
-// Deleting mails from the e-mail page
+// Deleting mails from the email page
 void KavettaM::on_btnEmailInboxDelete_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnEmailSendDelete_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnEmailViewDelete_clicked(bool) { notYet(*this); }

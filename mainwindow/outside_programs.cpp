@@ -45,17 +45,6 @@ bool holds(const QString &path, const QByteArray &data) {
     return file.size() == data.size() && file.open(QFile::ReadOnly) && file.readAll() == data;
 }
 
-void write(const QString &path, const QByteArray &data) {
-    makeFile(
-        path,
-        [&](const QString &temporary) {
-            QFile file(temporary);
-            if (!file.open(QFile::WriteOnly) || file.write(data) != data.size() || !file.flush())
-                throw Failure(QString("%1 could not be written: %2.").arg(path, file.errorString()));
-        },
-        Existing::Replace);
-}
-
 void start(const QString &program, const QString &argument) {
     if (!QProcess::startDetached(program, {argument}))
         throw Failure(QString("The program %1 could not be started. The settings page of the environment lists the "
@@ -90,7 +79,7 @@ void KavettaM::ShowOrPlayData(int tviType, int DBID) {
             QFile::remove(path);
         else if (QFile::exists(path) && !FilesFromWatchDir.contains(path))
             setAside(path);  // saved by another program after Kavetta had ended
-        write(path, object.data);
+        makeFile(path, [&](const QString &temporary) { fillFile(temporary, object.data); }, Existing::Replace);
     }
     if (isDatabase) {
         messageHtml(*this,

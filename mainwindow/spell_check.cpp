@@ -108,11 +108,9 @@ void KavettaM::SpellCheckSetLanguage(int DBID) {
     const auto LangSpec = languageOf(object.binDisplayName);
     if (!LangSpec) return message(*this, 3128);
 
-    QFile archive(tmpDir() + "_tmpKV_LanguagePack_" + *LangSpec + ".tar");
-    if (!archive.open(QFile::WriteOnly) || archive.write(object.binData) != object.binData.size() || !archive.flush())
-        throw Failure(QString("%1 could not be written: %2.").arg(archive.fileName(), archive.errorString()));
-    archive.close();
-    unpackDictionary(archive.fileName(), *LangSpec, tmpDir());
+    const QString archive = tmpDir() + "_tmpKV_LanguagePack_" + *LangSpec + ".tar";
+    fillFile(archive, object.binData);
+    unpackDictionary(archive, *LangSpec, tmpDir());
 
     try {
         Dict = std::make_unique<SpellDictionary>(tmpDir(), *LangSpec);
