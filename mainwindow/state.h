@@ -25,7 +25,7 @@ struct VisitedObject {
 };
 
 // What the window and its operations share. Fields with the default "_none_" or "PasswdDidNotMatch" hold that text
-// while there is nothing: ask databaseIsOpen() and Encrypt's own test instead of comparing.
+// while there is nothing. Commands ask databaseIsOpen() instead of comparing.
 struct MainState {
     const QString ProgramName = "Kavetta";
     const QString ProgramVersion = "2.7.8g";
