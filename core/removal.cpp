@@ -20,6 +20,9 @@ QVector<qint64> RemoveObject(Database &db, int EntryType, qint64 DBID) {
         removed << DBID;
         db.run(QString("delete from %1 where %2 = :id").arg(kind.table, kind.key), {{"id", DBID}});
         if (kind.ownsFiles) removeFilesOf(DBID);
+        // Or they would be back as empty items after a crash. The journal keeps identifiers in the column called type.
+        if (db.hasTable("TreeviewLog"))
+            for (qint64 id : removed) db.run("delete from TreeviewLog where tlType = :id", {{"id", id}});
         return removed;
     });
 }

@@ -82,6 +82,9 @@ private slots:
         KVTree::SaveTreeWidget(w());
         add(1001, 1002, "7");
         add(1002, 1003, "Below the new one");
+        add(1002, 1005, "Deleted again");
+        DB::RemoveTreeItemFromDB(w(), 1005, Entry::Document);
+        KVTree::RemoveTreeItems(w());
         w().RecvMailStatTimer.start(1000000);  // journalled now, and again when the queue is worked off
         add(4711, 1004, "Its parent is gone");
         w().RecvMailStatTimer.stop();
