@@ -250,6 +250,7 @@ private slots:
         DialogAnswers dialogs({root.filePath("a"), "yes", "ok"});
         gui().actionImportDirectoryStructure->trigger();
         QVERIFY2(dialogs.said.last().contains("Imported: 5 objects"), qPrintable(dialogs.said.last()));
+        QVERIFY(dialogs.said.last().endsWith("/a/d/big.txt"));  // too large
         QStringList found;
         for (const KVTree::Walked &walked : KVTree::TravelDownRootTree(tree()))
             if (walked.level > 0 && walked.item->text(0).contains(QRegularExpression("^/|letter|README|log|big|pipe")))
