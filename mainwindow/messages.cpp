@@ -37,7 +37,8 @@ std::optional<QString> prompt(KavettaM &w, const QString &labelHtml, const QStri
     dialog.setTextValue(proposal);
     dialog.resize(size);
     if (dialog.exec() != QDialog::Accepted) return {};
-    return dialog.textValue();
+    const QString text = dialog.textValue();
+    return text.isNull() ? "" : text;
 }
 
 bool databaseIsOpen(KavettaM &w) {

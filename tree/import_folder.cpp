@@ -1,9 +1,10 @@
 // Brings a folder of the disk into the database: each folder as one of the tree, each file as an object of its kind
 #include <QApplication>
-#include <QDirIterator>
+#include <QDir>
 #include <QElapsedTimer>
 #include <QFileDialog>
 #include <QScopeGuard>
+#include <filesystem>
 
 #include "core/ids.h"
 #include "core/kinds.h"
@@ -29,23 +30,24 @@ struct LeftOut {
 // Each folder stands before those in it, all in the order of the disk. Links to folders are not followed, and what is
 // no ordinary file, such as a pipe, would never end when read.
 void addFolders(const QString &path, int parent, QVector<Folder> &folders, LeftOut &leftOut) {
-    const QFileInfo folder(path);
-    if (!folder.isReadable() || !folder.isExecutable()) {
+    std::error_code error;
+    std::filesystem::directory_iterator entry(QFile::encodeName(path).toStdString(), error);
+    if (error) {
         leftOut.unreadable << path;
         return;
     }
     const int place = folders.size();
     folders << Folder{path, parent, {}};
     QStringList below;
-    for (QDirIterator it(path, QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot); it.hasNext();) {
-        it.next();
-        const QFileInfo entry = it.fileInfo();
-        if (entry.isFile())
-            folders[place].files << entry.fileName();
-        else if (entry.isDir() && !entry.isSymLink())
-            below << entry.filePath();
-        else if (!entry.exists() && !entry.isSymLink())
-            leftOut.unreadable << entry.filePath();  // its name is no valid text
+    for (; entry != std::filesystem::directory_iterator(); entry.increment(error)) {
+        const QString name = QFile::decodeName(entry->path().filename().c_str());
+        const QFileInfo file(QDir(path).filePath(name));
+        if (file.isFile())
+            folders[place].files << name;
+        else if (file.isDir() && !file.isSymLink())
+            below << file.filePath();
+        else if (!file.exists() && !file.isSymLink())
+            leftOut.unreadable << file.filePath();  // Qt can't open names that are no UTF-8, and passes over them
     }
     for (const QString &next : below) addFolders(next, place, folders, leftOut);
 }
@@ -84,8 +86,6 @@ Result importFolders(KavettaM &w, const QVector<Folder> &folders, int target, Le
     QTreeWidget &tree = *w.KVGui.tvKavetta;
     Result result;
     QVector<int> ids;
-    QElapsedTimer sinceRedraw;
-    sinceRedraw.start();
     for (const Folder &folder : folders) {
         const int parent = folder.parent < 0 ? target : ids[folder.parent];
         const int DBID = int(SetIDToUse(w.DBName));
@@ -96,24 +96,24 @@ Result importFolders(KavettaM &w, const QVector<Folder> &folders, int target, Le
         item->setIcon(0, KVTree::icon("_folder.png"));
         item->setData(0, SourceFolderRole, folder.path);
         ++result.objects;
+        QStringList files;
         for (const QString &name : folder.files) {
             const QString file = QDir(folder.path).filePath(name);
-            if (!filter.passes(name)) continue;
-            if (QFileInfo(file).size() > filter.largest) {
-                leftOut.tooLarge << file;
-                continue;
-            }
+            if (filter.passes(name)) (QFileInfo(file).size() > filter.largest ? leftOut.tooLarge : files) << file;
+        }
+        const int together = 20;  // share the time that the disk takes for a commit, and the window still answers
+        for (int next = 0; next < files.size(); next += together) {
+            const QStringList some = files.mid(next, together);
             tree.setCurrentItem(KVTree::TreeViewNodeSearchByID(w, DBID));
+            result.objects += some.size();
             try {
-                w.ImportFiles({file}, false, false);
-                ++result.objects;
-            } catch (const Refused &) {
-                leftOut.unreadable << file;
+                w.ImportFiles(some, false, false);
+            } catch (const Refused &refused) {
+                result.objects -= refused.files.size();
+                leftOut.unreadable += refused.files;
             }
-            if (sinceRedraw.elapsed() < 100) continue;
             w.KVGui.pbarKavetta->setValue(result.objects);
             keepAlive();
-            sinceRedraw.start();
         }
     }
     return result;
