@@ -153,9 +153,9 @@ void Doc::CreateNewDocument(KavettaM &w) {
     gui.chkDocEditEncrypt->setChecked(false);
     gui.txtDocEditor->clear();
     gui.txtDocEditor->insertHtml(title->toHtmlEscaped());
+    if (!title->isEmpty()) gui.txtDocEditor->textCursor().insertBlock();  // the user writes below it
     if (begun) {
         Image::InsertAsResource(w, ScanForCIDs(written.toHtml()), gui.txtDocEditor->document());
-        gui.txtDocEditor->textCursor().insertBlock();
         gui.txtDocEditor->textCursor().insertFragment(written);
     }
     Edit::EnforceFontSettings(w, gui.txtDocEditor);
