@@ -89,6 +89,7 @@ static const Qt::WindowFlags framed =
 void KavettaM::ToggleFullScreen() {
     fullScreen = !fullScreen;
     if (fullScreen) {
+        beforeFullScreen = geometry();
         IsFrameLess = true;
         setWindowFlags(Qt::FramelessWindowHint);
         showFullScreen();
@@ -98,21 +99,22 @@ void KavettaM::ToggleFullScreen() {
         setMinimumSize(available);
         for (QWidget *page : std::initializer_list<QWidget *>{KVGui.tabMainR, KVGui.lblImageView})
             page->setGeometry(QRect(QPoint(0, 0), available));
+        show();
     } else {
         setMinimumSize(800, 600);
-        showNormal();
-        showView(KVGui, true, true, true, KVGui.fraVButtonBar->isVisible());
         setWindowFlags(framed);
+        showView(KVGui, true, true, true, KVGui.fraVButtonBar->isVisible());
+        showNormal();
+        setGeometry(beforeFullScreen);
     }
-    show();
 }
 
 void KavettaM::ToggleWidgetMode() {
     IsFrameLess = !IsFrameLess;
     setWindowFlags(IsFrameLess ? Qt::WindowFlags(Qt::FramelessWindowHint) : framed);
     show();
+    IsFrameLess ? setGeometry(0, 0, width(), height()) : move(0, 0);  // the title bar is to be on the screen too
     setWindowOpacity(IsFrameLess ? 0.9 : 1.0);
-    setGeometry(0, 0, width(), height());
 }
 
 void KavettaM::TogglePreviewMode() {
