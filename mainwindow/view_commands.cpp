@@ -119,6 +119,7 @@ void KavettaM::ToggleWidgetMode() {
 
 void KavettaM::TogglePreviewMode() {
     PreviewMode = !PreviewMode;
+    PreviewID = -1;
     if (PreviewMode) {
         TreePreviewTimer.start(1200);
     } else {
