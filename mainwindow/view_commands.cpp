@@ -27,7 +27,7 @@ static void showView(const Ui_Kavetta &gui, bool left, bool right, bool top, boo
 }
 
 void KavettaM::on_xbtnViewAll_clicked(bool) { showView(KVGui, true, true, true, true); }
-void KavettaM::on_xbtnView1_clicked(bool) { showView(KVGui, true, true, false, KVGui.fraVButtonBar->isVisible()); }
+void KavettaM::on_xbtnView1_clicked(bool) { showView(KVGui, true, true, false, !KVGui.fraVButtonBar->isHidden()); }
 void KavettaM::on_xbtnView2_clicked(bool) { showView(KVGui, true, true, false, false); }
 void KavettaM::on_xbtnView3_clicked(bool) { showView(KVGui, false, true, true, true); }
 void KavettaM::on_xbtnView4_clicked(bool) { showView(KVGui, false, true, false, true); }
@@ -94,7 +94,7 @@ void KavettaM::ToggleFullScreen() {
         setWindowFlags(Qt::FramelessWindowHint);
         showFullScreen();
         KVGui.mnuKavetta->hide();
-        showView(KVGui, false, true, false, KVGui.fraVButtonBar->isVisible());
+        showView(KVGui, false, true, false, !KVGui.fraVButtonBar->isHidden());
         const QSize available = QGuiApplication::primaryScreen()->availableGeometry().size();
         setMinimumSize(available);
         for (QWidget *page : std::initializer_list<QWidget *>{KVGui.tabMainR, KVGui.lblImageView})
@@ -103,7 +103,7 @@ void KavettaM::ToggleFullScreen() {
     } else {
         setMinimumSize(800, 600);
         setWindowFlags(framed);
-        showView(KVGui, true, true, true, KVGui.fraVButtonBar->isVisible());
+        showView(KVGui, true, true, true, !KVGui.fraVButtonBar->isHidden());
         showNormal();
         setGeometry(beforeFullScreen);
     }

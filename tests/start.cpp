@@ -93,6 +93,18 @@ private slots:
         QTRY_VERIFY(gui().txtSearchFor->hasFocus());
     }
 
+    void comesBackFromFullScreen() {
+        start();
+        const QSize size = w().size();
+        w().ToggleFullScreen();
+        QTRY_VERIFY(w().size() != size && !gui().tabMainL->isVisible());
+        w().ToggleFullScreen();
+        QTRY_COMPARE(w().size(), size);
+        for (const QWidget *part :
+             std::initializer_list<QWidget *>{gui().tabMainL, gui().fraHButtonBar, gui().fraVButtonBar})
+            QVERIFY(part->isVisible());
+    }
+
     void previewsWhatIsUnderTheMouse() {
         start();
         gui().btnToggleTreeviewMode->click();
