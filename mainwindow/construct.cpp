@@ -72,7 +72,6 @@ void setTexts(KavettaM &w) {
                            "player to play audio and/or video.<br>You can download VLC from <a href=\"%1\">%1</a><br><br>"
                            "<b>Note:</b> Kavetta can run without it but just won't play multi media.").arg(address);
     w.KVGui.lblTreeviewMode->setText(w.PreviewOffMsg);
-    for (QLabel *date : {w.KVGui.lblDocEditCrDateData, w.KVGui.lblDocEditModDateData}) date->clear();  // nothing is open
 }
 
 void markPagesAsEmpty(Ui_Kavetta &gui) {
