@@ -99,7 +99,7 @@ void Database::rollback() noexcept { QSqlQuery(db).exec("rollback"); }
 void Database::fail(const QString &reason) const {
     QString sentence = reason;
     if (reason.contains("not a database")) sentence = "it is not a database";
-    if (reason.contains("locked")) sentence = "another program is writing to it";
-    if (reason.contains("full")) sentence = "the disk is full";
+    if (reason.contains("is locked")) sentence = "another program is writing to it";
+    if (reason.contains("disk is full")) sentence = "the disk is full";
     throw Failure(QString("The database %1 could not be used: %2.").arg(file, sentence));
 }

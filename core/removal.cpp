@@ -20,6 +20,12 @@ QVector<qint64> RemoveObject(Database &db, int EntryType, qint64 DBID) {
         removed << DBID;
         db.run(QString("delete from %1 where %2 = :id").arg(kind.table, kind.key), {{"id", DBID}});
         if (kind.ownsFiles) removeFilesOf(DBID);
+        // After a crash the tree would show them again, as empty items. The journal forgets those that were added since
+        // the last save of the tree, and notes the others in rows that add nothing.
+        if (db.hasTable("TreeviewLog"))
+            for (qint64 id : removed)
+                if (db.run("delete from TreeviewLog where tlType = :id", {{"id", id}}) == 0)
+                    db.insert("TreeviewLog", {id, -1, "", -1});
         return removed;
     });
 }

@@ -214,7 +214,9 @@ KavettaM::KavettaM() {
 
     KVGui.txtDocEditor->setFocusPolicy(Qt::ClickFocus);
     for (QWidget *pane : {KVGui.tabMainL, KVGui.tabMainR}) pane->setEnabled(false);  // until a database is open
-    for (QWidget *later : std::initializer_list<QWidget *>{KVGui.btnTest, KVGui.pbarKavetta, KVGui.pbarEmailSendStatus, KVGui.lblRecording})
+    // The menu bar shows when there turns out to be no network: most people never see the page jump.
+    for (QWidget *later : std::initializer_list<QWidget *>{KVGui.mnuKavetta, KVGui.btnTest, KVGui.pbarKavetta,
+                                                           KVGui.pbarEmailSendStatus, KVGui.lblRecording})
         later->hide();
     for (QWidget *closed : std::initializer_list<QWidget *>{
              KVGui.txtEmailSendTo, KVGui.txtEmailSendCc, KVGui.txtEmailSendSubject, KVGui.txtEmailAccountsNickName,

@@ -45,6 +45,7 @@ void KavettaM::on_actionOptimizeDB_triggered(bool) {
 
 void KavettaM::on_actionMakeDBDist_triggered(bool) {
     if (!databaseIsOpen(*this) || !ask(*this, 3015)) return;
+    on_actionSaveTreeview_triggered();  // or the copy would still name what was deleted since the last save
     const QString copy = [&] {
         const BusyCursor busy;
         return DB::MakeDBDist(DBName);

@@ -153,9 +153,9 @@ void Doc::CreateNewDocument(KavettaM &w) {
     gui.chkDocEditEncrypt->setChecked(false);
     gui.txtDocEditor->clear();
     gui.txtDocEditor->insertHtml(title->toHtmlEscaped());
+    if (!title->isEmpty()) gui.txtDocEditor->textCursor().insertBlock();  // the user writes below it
     if (begun) {
         Image::InsertAsResource(w, ScanForCIDs(written.toHtml()), gui.txtDocEditor->document());
-        gui.txtDocEditor->textCursor().insertBlock();
         gui.txtDocEditor->textCursor().insertFragment(written);
     }
     Edit::EnforceFontSettings(w, gui.txtDocEditor);
@@ -164,13 +164,17 @@ void Doc::CreateNewDocument(KavettaM &w) {
     gui.lblDocEditCrDateData->setText(now);
     gui.lblDocEditModDateData->setText(now);
 
-    // Its kind and owner are settled by the first save.
+    // Its kind and owner are settled by the first save. The tree must know it from the moment it is there.
     const QString html = gui.txtDocEditor->document()->toHtml("utf-8");
-    Database(w.DBName).insert(
-        "DocObj", {DBID, Entry::Document, Root::New, html.size(), html.size(), 0, *title, now, now, "0", html});
-
     QTreeWidgetItem *parent = gui.tvKavetta->currentItem();
     if (!parent) parent = gui.tvKavetta->find(Root::Documents);
+    Database db(w.DBName);
+    db.transaction([&] {
+        db.insert("DocObj",
+                  {DBID, Entry::Document, Root::New, html.size(), html.size(), 0, *title, now, now, "0", html});
+        journal(db, {parent ? itemId(parent) : int(Root::New), DBID, *title, Entry::Document});
+    });
+    const JournalOff journalled(w);
     gui.tvKavetta->setCurrentItem(AddItemToTree(w, parent, DBID, *title, Entry::Document));
     KVTree::ChangeIcon(w, folder ? "_folder.png" : note ? "_note.png" : "_document.png");
     pageIsStored(gui);

@@ -52,11 +52,11 @@ struct Stored {
 // Read so fast that other programs can wait for the database meanwhile
 bool isSmall(const QString &path) { return QFileInfo(existingPath(path)).size() < 4 << 20; }
 
-QString summary(const QStringList &refused) {
+QString summary(const QStringList &reasons) {
     const int shown = 12;
-    QString html = refused.size() == 1 ? "This was not imported:" : "These were not imported:";
-    for (const QString &line : refused.mid(0, shown)) html += "<br><br>" + line;
-    if (refused.size() > shown) html += QString("<br><br>and %1 more.").arg(refused.size() - shown);
+    QString html = reasons.size() == 1 ? "This was not imported:" : "These were not imported:";
+    for (const QString &line : reasons.mid(0, shown)) html += "<br><br>" + line;
+    if (reasons.size() > shown) html += QString("<br><br>and %1 more.").arg(reasons.size() - shown);
     return html;
 }
 
@@ -83,7 +83,7 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
 
     const BusyCursor busy;
     Database db(DBName);
-    QStringList refused;
+    QStringList refused, reasons;
     QVector<Stored> together;
     const auto storeFile = [&](const QString &given) {
         const QString path = existingPath(given);
@@ -99,7 +99,8 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
             journal(db, item);
             together << Stored{item, given, path};
         } catch (const Refused &reason) {
-            refused << "<b>" + name.toHtmlEscaped() + "</b><br>" + reason.html;
+            refused << given;
+            reasons << "<b>" + name.toHtmlEscaped() + "</b><br>" + reason.html;
         }
     };
 
@@ -135,7 +136,11 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
         if (ShowProgressBar) KVGui.pbarKavetta->setValue(ids.size());
     }
     if (!ids.isEmpty()) tree->setCurrentItem(tree->find(ids.last()));
-    if (!refused.isEmpty()) throw Refused(summary(refused), Failure::Html);
+    if (!refused.isEmpty()) {
+        Refused these(summary(reasons), Failure::Html);
+        these.files = refused;
+        throw these;
+    }
     return ids;
 }
 

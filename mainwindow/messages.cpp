@@ -9,12 +9,14 @@
 // While the program starts, the window is not there yet: the box then stands in the middle of the screen.
 static QWidget *parentFor(KavettaM &w) { return w.isVisible() ? &w : nullptr; }
 
-static int showBox(KavettaM &w, const QString &html, QMessageBox::StandardButtons buttons) {
+static int showBox(KavettaM &w, const QString &html, QMessageBox::StandardButtons buttons,
+                   QMessageBox::StandardButton defaultButton = QMessageBox::NoButton) {
     QMessageBox box(parentFor(w));
     box.setWindowTitle(w.ProgramName);
     box.setText(w.msgLine);
     box.setInformativeText(w.msgStartFormat + html + w.msgEndFormat);
     box.setStandardButtons(buttons);
+    box.setDefaultButton(defaultButton);
     return box.exec();
 }
 
@@ -22,10 +24,13 @@ void message(KavettaM &w, int number) { messageHtml(w, GetMsgHTML(number)); }
 
 void messageHtml(KavettaM &w, const QString &html) { showBox(w, html, QMessageBox::Ok); }
 
-bool ask(KavettaM &w, int number) { return askHtml(w, GetMsgHTML(number)); }
+bool ask(KavettaM &w, int number) {
+    return showBox(w, GetMsgHTML(number), QMessageBox::Yes | QMessageBox::No) == QMessageBox::Yes;
+}
 
-bool askHtml(KavettaM &w, const QString &html) {
-    return showBox(w, html, QMessageBox::Yes | QMessageBox::No) == QMessageBox::Yes;
+bool endAllTheSame(KavettaM &w, const QString &reasonHtml) {
+    return showBox(w, reasonHtml + "<br><br>" + GetMsgHTML(9104), QMessageBox::Yes | QMessageBox::No,
+                   QMessageBox::No) == QMessageBox::Yes;
 }
 
 std::optional<QString> prompt(KavettaM &w, const QString &labelHtml, const QString &proposal, QSize size,
@@ -37,7 +42,8 @@ std::optional<QString> prompt(KavettaM &w, const QString &labelHtml, const QStri
     dialog.setTextValue(proposal);
     dialog.resize(size);
     if (dialog.exec() != QDialog::Accepted) return {};
-    return dialog.textValue();
+    const QString text = dialog.textValue();
+    return text.isNull() ? "" : text;
 }
 
 bool databaseIsOpen(KavettaM &w) {

@@ -12,7 +12,8 @@ class KavettaM;
 void message(KavettaM &w, int number);
 void messageHtml(KavettaM &w, const QString &html);
 bool ask(KavettaM &w, int number);
-bool askHtml(KavettaM &w, const QString &html);
+// Whether the program is to end though something could not be saved. The Return key says no.
+bool endAllTheSame(KavettaM &w, const QString &reasonHtml);
 // The text that was entered, or none when the prompt was cancelled.
 std::optional<QString> prompt(KavettaM &w, const QString &labelHtml, const QString &proposal = {}, QSize size = {400, 100},
                               QLineEdit::EchoMode echo = QLineEdit::Normal);

@@ -2,6 +2,7 @@
 #include <QApplication>
 #include <QTimer>
 
+#include "core/paths.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/open_database.h"
@@ -58,7 +59,10 @@ extern "C" Q_DECL_EXPORT QMainWindow *openKavetta(bool frameless) {
     window->IsFrameLess = frameless;
     bool goOn = true;
     guard(*window, [&] { goOn = DB::openAndStart(*window); });
-    if (!goOn) return nullptr;
+    if (!goOn) {
+        RemoveTempDir();
+        return nullptr;
+    }
     QTimer::singleShot(0, window.get(), [w = window.get()] { guard(*w, [w] { startLater(*w); }); });
     return window.release();
 }

@@ -32,7 +32,7 @@ static QString chooseFile() {
         if (name.contains(".db", Qt::CaseInsensitive)) candidates << name;
     if (candidates.size() == 1) return GetKavettaPath() + candidates.first();
     return QFileDialog::getOpenFileName(nullptr, "Open a DB or press cancel to create a new one", GetKavettaPath(),
-                                        "Kavetta DB Files (*.db *.DB)");
+                                        "Kavetta DB Files (*.db *.DB);;All files (*)");
 }
 
 static void fillSelectors(const Ui_Kavetta &gui) {
@@ -94,12 +94,26 @@ static bool confirmMarked(KavettaM &w, Database &db) {
     return prompt(w, GetMsgHTML(3149)) == QString("YES");
 }
 
-DB::Opening DB::OpenDB(KavettaM &w) {
-    CreateTempDir();
-    w.DBOpenWentFine = false;
+static void readContents(KavettaM &w) {
+    DB::ReadInTreeWidget(w);
+    TagMngr::ReadInTags(w);
+    DB::ReadInMailAccounts(w);
+    DB::ReadInMailContacts(w);
+    StyleMngr::ReadInStyles(w);
+    TIM::RefreshEditorView(w);
+    TIM::RefreshViewerView(w);
+    DFMngr::GetDontForget(w);
+    DB::GetAboutDBDoc(w);
+}
+
+static void mark(Database &db, const QString &text) {
+    db.run("update Kavetta set DBName=:flgDBName", {{"flgDBName", text}});
+}
+
+static DB::Opening open(KavettaM &w) {
     if (w.DBName == noDatabase) {
         const QString chosen = chooseFile();
-        if (chosen.isEmpty()) return Opening::Cancelled;
+        if (chosen.isEmpty()) return DB::Opening::Cancelled;
         w.DBName = chosen;
     }
     fillSelectors(w.KVGui);
@@ -108,36 +122,44 @@ DB::Opening DB::OpenDB(KavettaM &w) {
     } catch (const Failure &failure) {
         messageHtml(w, GetMsgHTML(3148) + "<br><br>" + failure.html);
         w.DBName = noDatabase;
-        return Opening::EndProgram;
+        return DB::Opening::EndProgram;
     }
     {
         Database db(w.DBName);
         if (!confirmMarked(w, db)) {
             w.DBName = noDatabase;
-            return Opening::EndProgram;
+            return DB::Opening::EndProgram;
         }
         readSettings(w, db);
-        if (!askDataPasswords(w, db)) return Opening::Cancelled;
-        db.run("update Kavetta set DBName=:flgDBName", {{"flgDBName", openMarker}});
+        if (!askDataPasswords(w, db)) return DB::Opening::Cancelled;
+        mark(db, openMarker);
     }
     QApplication::processEvents();
-
-    ReadInTreeWidget(w);
-    TagMngr::ReadInTags(w);
-    ReadInMailAccounts(w);
-    ReadInMailContacts(w);
-    StyleMngr::ReadInStyles(w);
-    TIM::RefreshEditorView(w);
-    TIM::RefreshViewerView(w);
-    DFMngr::GetDontForget(w);
-    GetAboutDBDoc(w);
+    try {
+        readContents(w);
+    } catch (const Failure &) {
+        Database db(w.DBName);
+        mark(db, w.DBName);
+        throw;
+    }
 
     for (QAction *action : {w.KVGui.actionCreateDB, w.KVGui.actionOpenDB}) w.KVGui.menuFile->removeAction(action);
     w.KVGui.tabMainL->setEnabled(true);
     w.KVGui.tabMainR->setEnabled(true);
     w.setWindowTitle(w.DBName.mid(w.DBName.lastIndexOf('/') + 1));
     w.DBOpenWentFine = true;
-    return Opening::Opened;
+    return DB::Opening::Opened;
+}
+
+DB::Opening DB::OpenDB(KavettaM &w) {
+    CreateTempDir();
+    w.DBOpenWentFine = false;
+    try {
+        return open(w);
+    } catch (const Failure &) {
+        w.DBName = noDatabase;  // the next opening lets the user choose another one
+        throw;
+    }
 }
 
 bool DB::openAndStart(KavettaM &w) {
@@ -156,10 +178,10 @@ void DB::CreateDB(KavettaM &w) {
     if (folder.isEmpty()) return;
     const auto typed = prompt(w, GetMsgText(3141));
     if (!typed) return;
-    const QString path = QDir(folder).filePath(FileSanatize(*typed));
-    const QString target = QString(path).remove("_empty_");
+    const QString name = FileSanatize(*typed);
+    const QString target = QDir(folder).filePath(QString(name).remove("_empty_"));
     if (QFileInfo::exists(target)) return message(w, 3146);
-    if (target != path) {
+    if (name.contains("_empty_")) {
         createEmptyDatabase(target);
     } else if (QFileInfo::exists(templateFile())) {
         createDatabaseFromTemplate(target);

@@ -8,6 +8,7 @@
 #include "mainwindow/documents.h"
 #include "mainwindow/kavettam.h"
 #include "packages/encryption.h"
+#include "tree/objecttree.h"
 
 namespace {
 
@@ -20,12 +21,11 @@ QString plainText(const QString &html) {
     return cut(document.toPlainText().trimmed()).toHtmlEscaped();
 }
 
-// As plain text, with a line break behind each paragraph that is not empty.
+// As plain text, one line for each paragraph that is not empty.
 QString paragraphs(const QString &html, const QString &name = {}) {
-    QString text = QString(html).replace("</p>", "_kvpd_</p>");
-    text = plainText(text);
+    QString text = plainText(html);
     if (!name.isEmpty()) text.replace(name.toHtmlEscaped(), "<b>" + name.toHtmlEscaped() + "</b><br />");
-    return text.replace("_kvpd_", "<br />").replace("<br />\n<br />\n", "<br />");
+    return text.split('\n', Qt::SkipEmptyParts).join("<br />");
 }
 
 QString decrypted(KavettaM &w, const QVariant &stored) {
@@ -35,22 +35,18 @@ QString decrypted(KavettaM &w, const QVariant &stored) {
 
 // The rich text for an item, or an empty one when there is nothing to show.
 QString previewText(KavettaM &w, int DBID, int type, const QString &name) {
+    if (type == Entry::Note) return Doc::GetDocDataOnly(w, DBID);
     const QString boldName = "<b>" + name.toHtmlEscaped() + "</b><br />";
     Database db(w.DBName, Database::ReadOnly);
     QString body;
     if (type == Entry::Contact) {
         const Row row = db.row("select mcMailAddress, mcNotes from MailContacts where mcID=:DBID limit 1", {{"DBID", DBID}});
-        return "<html><body><p>" + boldName + row.value(0).toString().toHtmlEscaped() + "<br /><br />" +
-               decrypted(w, row.value(1)) + "</p></body></html>";
-    }
-    if (type == Entry::Email) {
+        body = boldName + row.value(0).toString().toHtmlEscaped() + "<br /><br />" + decrypted(w, row.value(1));
+    } else if (type == Entry::Email) {
         body = plainText(decrypted(w, db.value("select moHTMLBody from MailObj where moID=:DBID limit 1", {{"DBID", DBID}})));
-        return body.isEmpty() ? "" : "<html><body><p>" + boldName + body + "</p></body></html>";
-    }
-    if (type == Entry::Note) return Doc::GetDocDataOnly(w, DBID);
-    if (type == Entry::Document) {
+        if (!body.isEmpty()) body.prepend(boldName);
+    } else if (type == Entry::Document) {
         body = paragraphs(Doc::GetDocDataOnly(w, DBID), name);
-        if (body.isEmpty()) return "";
     } else {
         const Row row = db.row("select timStartDate, timStartTime, timEndDate, timEndTime, timHTMLBody from TIMObj "
                                "where timID=:DBID", {{"DBID", DBID}});
@@ -63,7 +59,8 @@ QString previewText(KavettaM &w, int DBID, int type, const QString &name) {
                "<br />End date/time: " + row[2].toString() + "  " + localTime(row[3].toString()) + "<br /><br />" +
                paragraphs(decrypted(w, row[4]));
     }
-    return QString("<html><body><p>" + body + "</p></body></html>").replace("<br /><br /></p></body>", "</p></body>");
+    while (body.endsWith("<br />")) body.chop(6);
+    return body.isEmpty() ? "" : "<html><body><p>" + body + "</p></body></html>";
 }
 
 QSize previewSize(QSize image) {
@@ -104,10 +101,10 @@ void KavettaM::TreePreview() {
         PreviewID = -1;
         return nothing(false);
     }
-    const int DBID = item->data(0, Qt::UserRole).toInt();
+    const int DBID = item->data(0, IdRole).toInt();
     if (DBID == PreviewID) return;
     bool isNumber = false;
-    const int type = item->data(0, Qt::UserRole + 1).toInt(&isNumber);
+    const int type = item->data(0, TypeRole).toInt(&isNumber);
     const QString name = item->text(0);
     PreviewID = DBID;
     if (isNumber && (type == 502 || type == 503)) {

@@ -41,9 +41,13 @@ static bool SaveAndQuit(KavettaM &w) {
     if (w.DBOpenWentFine) {
         if (!Doc::mayLeavePage(w) || !storeLastFiles(w)) return false;
         const PausedTimers pause(w);
-        KVTree::SaveTreeWidget(w);
-        DFMngr::SaveDontForget(w);
-        Database(w.DBName).run("update Kavetta set DBName=:flgDBName", {{"flgDBName", w.DBName}});
+        try {
+            KVTree::SaveTreeWidget(w);
+            DFMngr::SaveDontForget(w);
+            Database(w.DBName).run("update Kavetta set DBName=:flgDBName", {{"flgDBName", w.DBName}});
+        } catch (const Failure &failure) {  // the disk may be gone for good
+            if (!endAllTheSame(w, failure.html)) return false;
+        }
         w.DBOpenWentFine = false;
     }
     for (QTimer *timer : {&w.WatchDirTimer, &w.TreePreviewTimer, &w.PlayListTimer, &w.VLCTimer, &w.SlideShowTimer}) timer->stop();

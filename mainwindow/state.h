@@ -3,6 +3,7 @@
 #include <QCompleter>
 #include <QHash>
 #include <QPointer>
+#include <QRect>
 #include <QStringList>
 #include <QTimer>
 #include <memory>
@@ -50,6 +51,7 @@ struct MainState {
     // The window
     bool IsFrameLess = false;
     bool fullScreen = false;
+    QRect beforeFullScreen;
     bool UseInvoicer = false;
     bool PreviewMode = false;
     int PreviewID = -1;

@@ -27,7 +27,7 @@ static void showView(const Ui_Kavetta &gui, bool left, bool right, bool top, boo
 }
 
 void KavettaM::on_xbtnViewAll_clicked(bool) { showView(KVGui, true, true, true, true); }
-void KavettaM::on_xbtnView1_clicked(bool) { showView(KVGui, true, true, false, KVGui.fraVButtonBar->isVisible()); }
+void KavettaM::on_xbtnView1_clicked(bool) { showView(KVGui, true, true, false, !KVGui.fraVButtonBar->isHidden()); }
 void KavettaM::on_xbtnView2_clicked(bool) { showView(KVGui, true, true, false, false); }
 void KavettaM::on_xbtnView3_clicked(bool) { showView(KVGui, false, true, true, true); }
 void KavettaM::on_xbtnView4_clicked(bool) { showView(KVGui, false, true, false, true); }
@@ -89,34 +89,37 @@ static const Qt::WindowFlags framed =
 void KavettaM::ToggleFullScreen() {
     fullScreen = !fullScreen;
     if (fullScreen) {
+        beforeFullScreen = geometry();
         IsFrameLess = true;
         setWindowFlags(Qt::FramelessWindowHint);
         showFullScreen();
         KVGui.mnuKavetta->hide();
-        showView(KVGui, false, true, false, KVGui.fraVButtonBar->isVisible());
+        showView(KVGui, false, true, false, !KVGui.fraVButtonBar->isHidden());
         const QSize available = QGuiApplication::primaryScreen()->availableGeometry().size();
         setMinimumSize(available);
         for (QWidget *page : std::initializer_list<QWidget *>{KVGui.tabMainR, KVGui.lblImageView})
             page->setGeometry(QRect(QPoint(0, 0), available));
+        show();
     } else {
         setMinimumSize(800, 600);
-        showNormal();
-        showView(KVGui, true, true, true, KVGui.fraVButtonBar->isVisible());
         setWindowFlags(framed);
+        showView(KVGui, true, true, true, !KVGui.fraVButtonBar->isHidden());
+        showNormal();
+        setGeometry(beforeFullScreen);
     }
-    show();
 }
 
 void KavettaM::ToggleWidgetMode() {
     IsFrameLess = !IsFrameLess;
     setWindowFlags(IsFrameLess ? Qt::WindowFlags(Qt::FramelessWindowHint) : framed);
     show();
+    IsFrameLess ? setGeometry(0, 0, width(), height()) : move(0, 0);  // the title bar is to be on the screen too
     setWindowOpacity(IsFrameLess ? 0.9 : 1.0);
-    setGeometry(0, 0, width(), height());
 }
 
 void KavettaM::TogglePreviewMode() {
     PreviewMode = !PreviewMode;
+    PreviewID = -1;
     if (PreviewMode) {
         TreePreviewTimer.start(1200);
     } else {

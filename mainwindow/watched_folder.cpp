@@ -244,9 +244,7 @@ void KavettaM::CheckWatchDir() {
 bool storeLastFiles(KavettaM &w) {
     if (w.WatchDir.isEmpty()) return true;
     const QStringList problems = look(w, true);
-    return problems.isEmpty() ||
-           askHtml(w, problems.join("<br><br>") +
-                          "<br><br><b>This will be lost when Kavetta ends. End it all the same?</b>");
+    return problems.isEmpty() || endAllTheSame(w, problems.join("<br><br>"));
 }
 
 void watchExport(KavettaM &w, const QString &path, int DBID) {

@@ -7,6 +7,7 @@
 
 #include "core/schema.h"
 #include "mainwindow/kavettam.h"
+#include "tree/search.h"
 #include "tree/tree.h"
 
 static double milliseconds(const std::function<void()> &work) {
@@ -47,6 +48,18 @@ static void fill(const QString &file) {
     });
 }
 
+// 100,000 documents of a page each, one of which holds the word that is searched
+static void write(const QString &file) {
+    const QString words = "<p>The quick brown fox \u2014 \u00fcber 40 lazy dogs \u2014 jumps again and again.</p>\n";
+    Database db(file);
+    db.transaction([&] {
+        db.insertAll("DocObj", 100000, [&](int i) -> Row {
+            const QString page = words.repeated(20) + (i == 99000 ? "Treasure" : "");
+            return {1000 + i, 3, 3, page.size(), page.size(), 0, QString::number(i), "", "", "0", page};
+        });
+    });
+}
+
 int main(int argc, char **argv) {
     QApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
     QApplication application(argc, argv);
@@ -80,4 +93,15 @@ int main(int argc, char **argv) {
               w.KVGui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(w, 100000));
               QApplication::processEvents();
           }));
+
+    write(big);
+    w.DBOpenWentFine = true;
+    w.KVGui.cbxSearchIn->addItem("Documents", "documents");
+    w.KVGui.txtSearchFor->setText("treasure");
+    printf("A word in 100,000 documents\n");
+    print("  found", milliseconds([&] { KVSearch::SearchFor(w); }));
+    print("  sqlite3 finds it with like", milliseconds([&] {
+              sqlite3(big, {}, dump, {"select docID, docDisplayName from DocObj where docData like '%treasure%'"});
+          }));
+    if (w.KVGui.lstSearchFor->count() != 2) qFatal("the word was not found");
 }

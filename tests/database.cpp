@@ -226,7 +226,9 @@ int main(int argc, char **argv) {
     QCoreApplication app(argc, argv);
     const QStringList arguments = app.arguments();
     if (arguments.value(1) == "take") {
-        for (int i = 0; i < 500; ++i) std::printf("%lld\n", SetIDToUse(arguments[2]));
+        Database db(arguments[2]);
+        db.run("pragma synchronous = off");  // on a busy disk, one could wait in vain while the other hurries on
+        for (int i = 0; i < 500; ++i) std::printf("%lld\n", SetIDToUse(db));
         return 0;
     }
     if (arguments.value(1) == "remove") {

@@ -51,7 +51,7 @@ void Objects::whatIsWrittenIsThereAgain() {
         DialogAnswers answers({"Trips", "Packing \"list\"", "Socks"});
         gui().actionNewFolder->trigger();
         gui().actionNewDocument->trigger();
-        gui().txtDocEditor->insertPlainText(" for the sea: \u4f60 \U0001F600 <b>&amp;");
+        gui().txtDocEditor->insertPlainText("for the sea: \u4f60 \U0001F600 <b>&amp;");
         gui().btnSaveDoc->click();
         gui().actionNewNote->trigger();
         gui().btnSaveDoc->click();
@@ -73,7 +73,7 @@ void Objects::whatIsWrittenIsThereAgain() {
     gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(list));
     emit gui().tvKavetta->itemDoubleClicked(gui().tvKavetta->find(list), 0);
     QVERIFY(gui().txtDocViewer->isVisible());
-    QCOMPARE(gui().txtDocViewer->toPlainText(), "Packing \"list\" for the sea: \u4f60 \U0001F600 <b>&amp;");
+    QCOMPARE(gui().txtDocViewer->toPlainText(), "Packing \"list\"\nfor the sea: \u4f60 \U0001F600 <b>&amp;");
     gui().actionDocViewEdit->trigger();
     QVERIFY(gui().txtDocEditor->isVisible());
     QVERIFY(!gui().chkDocEditSaveAsNote->isChecked());

@@ -10,6 +10,7 @@ private slots:
 
 void Settings::comeBack() {
     start();
+    const QTemporaryDir watched;
     const QComboBox *relations = gui().cbxOSEnvAppFileExtRelation;
     const auto all = [](const QComboBox *box) {
         QStringList items;
@@ -40,7 +41,7 @@ void Settings::comeBack() {
             gui().btnImportsAddExclusion->click();
         }
         gui().spbxImportsMaxSize->setValue(7);
-        gui().txtImportsWatchDir->setText("/");
+        gui().txtImportsWatchDir->setText(watched.path());
         gui().btnImportsSave->click();
         gui().spbxImportsMaxSize->setValue(8);
         gui().txtImportsWatchDir->setText("/my folder");  // refused
@@ -52,7 +53,7 @@ void Settings::comeBack() {
     QCOMPARE(gui().txtOSEnvTZMinuteOffset->text(), "30");
     QCOMPARE(all(gui().cbxImportsExclusionList), QStringList({"tmp", "", "bak"}));
     QCOMPARE(gui().spbxImportsMaxSize->value(), 7);
-    QCOMPARE(w().WatchDir, "/");
+    QCOMPARE(w().WatchDir, watched.path() + '/');
 }
 
 JOURNEY(Settings)

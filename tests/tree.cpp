@@ -79,9 +79,15 @@ private slots:
 
     void whatWasAddedSinceTheSaveIsBackOnceAfterACrash() {
         add(Root::Documents, 1001, "Saved");
+        add(1001, 1006, "Saved and then deleted");
         KVTree::SaveTreeWidget(w());
+        DB::RemoveTreeItemFromDB(w(), 1006, Entry::Document);
+        KVTree::RemoveTreeItems(w());
         add(1001, 1002, "7");
         add(1002, 1003, "Below the new one");
+        add(1002, 1005, "Deleted again");
+        DB::RemoveTreeItemFromDB(w(), 1005, Entry::Document);
+        KVTree::RemoveTreeItems(w());
         w().RecvMailStatTimer.start(1000000);  // journalled now, and again when the queue is worked off
         add(4711, 1004, "Its parent is gone");
         w().RecvMailStatTimer.stop();
@@ -98,6 +104,7 @@ private slots:
             QCOMPARE(parentOf(1003), "7 (restored)");
             QCOMPARE(tree().find(1004)->parent(), tree().find(Root::New));
             QCOMPARE(lines().filter("(restored)").size(), 3);
+            QCOMPARE(lines().filter("eleted").join('\n'), QString());
         }
         KVTree::SaveTreeWidget(w());
         DB::ReadInTreeWidget(w());

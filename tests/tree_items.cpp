@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <QTextBlock>
@@ -241,6 +242,9 @@ private slots:
             file.write(QByteArray(name == QString("a/d/big.txt") ? 1048577 : 1048576, 'x'));
         }
         QVERIFY(QFile::link(root.path(), root.filePath("a/b/loop")));
+        QFile oldDisk;
+        QVERIFY(oldDisk.open(::creat((root.path() + "/a/f").toLocal8Bit() + "\xfcr.txt", 0600), QIODevice::WriteOnly,
+                             QFile::AutoCloseHandle));
         QCOMPARE(::mkfifo(qPrintable(root.filePath("a/pipe.txt")), 0600), 0);
         gui().chkImportsNotWithoutFileExtension->setChecked(true);
         gui().spbxImportsMaxSize->setValue(1);
@@ -250,6 +254,8 @@ private slots:
         DialogAnswers dialogs({root.filePath("a"), "yes", "ok"});
         gui().actionImportDirectoryStructure->trigger();
         QVERIFY2(dialogs.said.last().contains("Imported: 5 objects"), qPrintable(dialogs.said.last()));
+        QVERIFY(dialogs.said.last().contains("/a/f\ufffdr.txt"));  // its name can't be read
+        QVERIFY(dialogs.said.last().endsWith("/a/d/big.txt"));     // too large
         QStringList found;
         for (const KVTree::Walked &walked : KVTree::TravelDownRootTree(tree()))
             if (walked.level > 0 && walked.item->text(0).contains(QRegularExpression("^/|letter|README|log|big|pipe")))

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <QStringList>
+
 #include "core/database.h"
 #include "core/kinds.h"
 
@@ -8,6 +10,7 @@
 class Refused : public Failure {
 public:
     using Failure::Failure;
+    QStringList files;  // those that were refused, when several were to be imported
 };
 
 struct Imported {

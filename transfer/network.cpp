@@ -70,7 +70,6 @@ static void setUpWebViews(KavettaM &w) {
                          [&w](const QString &link) { guard(w, [&] { w.WebLinkHovered(link); }); });
         view->load(QUrl("about:blank"));
     }
-    w.KVGui.mnuKavetta->hide();
 }
 
 static void tellOffline(KavettaM &w) {
@@ -92,6 +91,7 @@ void InternetMgr::probeAtStart(KavettaM &w) {
         network->deleteLater();
         guard(w, [&] {
             if (w.InternetConnection) return setUpWebViews(w);
+            w.KVGui.mnuKavetta->setVisible(!w.fullScreen);
             if (!throughProxy) return;
             QNetworkProxy::setApplicationProxy(QNetworkProxy::DefaultProxy);
             tellOffline(w);

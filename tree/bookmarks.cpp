@@ -11,10 +11,9 @@
 
 static void create(KavettaM &w, const QString &name, int type, const QString &format, const QString &target,
                    const QString &iconFile) {
-    const QString text = name.isNull() ? "" : name;
     Database db(w.DBName);
-    const int DBID = int(SaveBinData(db, text, text, type, format, target.toUtf8()));
-    QTreeWidgetItem *item = AddItemToTree(w, w.KVGui.tvKavetta->currentItem(), DBID, text, type);
+    const int DBID = int(SaveBinData(db, name, name, type, format, target.toUtf8()));
+    QTreeWidgetItem *item = AddItemToTree(w, w.KVGui.tvKavetta->currentItem(), DBID, name, type);
     item->setIcon(0, KVTree::icon(iconFile));
     w.KVGui.tvKavetta->setCurrentItem(item);
 }

@@ -135,7 +135,11 @@ void KavettaM::on_xbtnFindNext_clicked(bool) {
 }
 
 // Search in the database
-void KavettaM::on_btnSearchFor_clicked(bool) { KVSearch::SearchFor(*this); }
+void KavettaM::on_btnSearchFor_clicked(bool) {
+    KVGui.tabMainL->show();
+    KVGui.tabMainL->setCurrentWidget(KVGui.tabSearchView);
+    KVSearch::SearchFor(*this);
+}
 
 void KavettaM::on_txtSearchFor_returnPressed() {
     QString text = KVGui.txtSearchFor->text();
@@ -149,9 +153,7 @@ void KavettaM::on_txtSearchFor_returnPressed() {
             return showOnWebPage(*this, QUrl::fromEncoded("https://www.google.com/search?q=" + query));
         }
     }
-    KVGui.tabMainL->show();
-    KVGui.tabMainL->setCurrentWidget(KVGui.tabSearchView);
-    KVSearch::SearchFor(*this);
+    on_btnSearchFor_clicked();
 }
 
 void KavettaM::on_txtSearchResults_returnPressed() {

@@ -34,7 +34,12 @@ int CopyObject(KavettaM &w, QTreeWidgetItem *tvTargetNode, int DBID, const QStri
     db.transaction([&] {
         if (!copyRow(db, kind, DBID, copy, owner))
             throw Failure("Nothing is stored behind \"" + DisplayName + "\", so there is nothing to copy.");
-        for (const Row &file : owned) copyRow(db, files, file[0].toLongLong(), newIDs[file[0].toLongLong()], copy);
+        journal(db, {owner, int(copy), DisplayName, EntryType});
+        for (const Row &file : owned) {
+            const qint64 newID = newIDs[file[0].toLongLong()];
+            copyRow(db, files, file[0].toLongLong(), newID, copy);
+            journal(db, {int(copy), int(newID), file[1].toString(), file[2].toInt()});
+        }
         if (newIDs.isEmpty()) return;
         const QString where = QString(" where %1 = :copy").arg(kind.key);
         const QString html =
@@ -45,6 +50,7 @@ int CopyObject(KavettaM &w, QTreeWidgetItem *tvTargetNode, int DBID, const QStri
                    {{"html", rewritten}, {"copy", copy}});
     });
 
+    const JournalOff journalled(w);
     const auto show = [&](QTreeWidgetItem *parent, int source, qint64 newID, const QString &name, int type) {
         QTreeWidgetItem *item = AddItemToTree(w, parent, int(newID), name, type);
         if (const QTreeWidgetItem *original = KVTree::TreeViewNodeSearchByID(w, source))

@@ -1,9 +1,10 @@
 // Brings a folder of the disk into the database: each folder as one of the tree, each file as an object of its kind
 #include <QApplication>
-#include <QDirIterator>
+#include <QDir>
 #include <QElapsedTimer>
 #include <QFileDialog>
 #include <QScopeGuard>
+#include <filesystem>
 
 #include "core/ids.h"
 #include "core/kinds.h"
@@ -21,23 +22,34 @@ struct Folder {
     QStringList files;
 };
 
+// What the user must know before he deletes the folder on the disk
+struct LeftOut {
+    QStringList unreadable, tooLarge;
+};
+
 // Each folder stands before those in it, all in the order of the disk. Links to folders are not followed, and what is
 // no ordinary file, such as a pipe, would never end when read.
-void addFolders(const QString &path, int parent, QVector<Folder> &folders) {
-    const QFileInfo folder(path);
-    if (!folder.isReadable() || !folder.isExecutable()) return;
+void addFolders(const QString &path, int parent, QVector<Folder> &folders, LeftOut &leftOut) {
+    std::error_code error;
+    std::filesystem::directory_iterator entry(QFile::encodeName(path).toStdString(), error);
+    if (error) {
+        leftOut.unreadable << path;
+        return;
+    }
     const int place = folders.size();
     folders << Folder{path, parent, {}};
     QStringList below;
-    for (QDirIterator it(path, QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot); it.hasNext();) {
-        it.next();
-        const QFileInfo entry = it.fileInfo();
-        if (entry.isFile())
-            folders[place].files << entry.fileName();
-        else if (entry.isDir() && !entry.isSymLink())
-            below << entry.filePath();
+    for (; entry != std::filesystem::directory_iterator(); entry.increment(error)) {
+        const QString name = QFile::decodeName(entry->path().filename().c_str());
+        const QFileInfo file(QDir(path).filePath(name));
+        if (file.isFile())
+            folders[place].files << name;
+        else if (file.isDir() && !file.isSymLink())
+            below << file.filePath();
+        else if (!file.exists() && !file.isSymLink())
+            leftOut.unreadable << file.filePath();  // Qt can't open names that are no UTF-8, and passes over them
     }
-    for (const QString &next : below) addFolders(next, place, folders);
+    for (const QString &next : below) addFolders(next, place, folders, leftOut);
 }
 
 // What the page of the import settings shows, saved or not
@@ -48,9 +60,8 @@ struct Filter {
         for (int i = 0; i < gui.cbxImportsExclusionList->count(); ++i)
             if (const QString word = gui.cbxImportsExclusionList->itemText(i); !word.isEmpty()) excluded << word;
     }
-    bool passes(const QFileInfo &file) const {
-        const QString name = file.fileName();
-        if ((needsExtension && !name.contains('.')) || file.size() > largest) return false;
+    bool passes(const QString &name) const {
+        if (needsExtension && !name.contains('.')) return false;
         for (const QString &word : excluded)
             if (name.contains(word, Qt::CaseInsensitive)) return false;
         return true;
@@ -67,17 +78,14 @@ void keepAlive() { QApplication::processEvents(QEventLoop::ExcludeUserInputEvent
 struct Result {
     int folder = -1;  // the first one
     int objects = 0;
-    QStringList refused;  // files that could not be read
 };
 
 // Tree items are looked up anew each time: mails that arrive meanwhile rebuild the tree.
-Result importFolders(KavettaM &w, const QVector<Folder> &folders, int target) {
+Result importFolders(KavettaM &w, const QVector<Folder> &folders, int target, LeftOut &leftOut) {
     const Filter filter(w.KVGui);
     QTreeWidget &tree = *w.KVGui.tvKavetta;
     Result result;
     QVector<int> ids;
-    QElapsedTimer sinceRedraw;
-    sinceRedraw.start();
     for (const Folder &folder : folders) {
         const int parent = folder.parent < 0 ? target : ids[folder.parent];
         const int DBID = int(SetIDToUse(w.DBName));
@@ -88,23 +96,36 @@ Result importFolders(KavettaM &w, const QVector<Folder> &folders, int target) {
         item->setIcon(0, KVTree::icon("_folder.png"));
         item->setData(0, SourceFolderRole, folder.path);
         ++result.objects;
+        QStringList files;
         for (const QString &name : folder.files) {
             const QString file = QDir(folder.path).filePath(name);
-            if (!filter.passes(QFileInfo(file))) continue;
+            if (filter.passes(name)) (QFileInfo(file).size() > filter.largest ? leftOut.tooLarge : files) << file;
+        }
+        const int together = 20;  // share the time that the disk takes for a commit, and the window still answers
+        for (int next = 0; next < files.size(); next += together) {
+            const QStringList some = files.mid(next, together);
             tree.setCurrentItem(KVTree::TreeViewNodeSearchByID(w, DBID));
+            result.objects += some.size();
             try {
-                w.ImportFiles({file}, false, false);
-                ++result.objects;
-            } catch (const Refused &) {
-                result.refused << file;
+                w.ImportFiles(some, false, false);
+            } catch (const Refused &refused) {
+                result.objects -= refused.files.size();
+                leftOut.unreadable += refused.files;
             }
-            if (sinceRedraw.elapsed() < 100) continue;
             w.KVGui.pbarKavetta->setValue(result.objects);
             keepAlive();
-            sinceRedraw.start();
         }
     }
     return result;
+}
+
+QString listed(const QString &reason, const QStringList &files) {
+    if (files.isEmpty()) return {};
+    const int shown = 12;
+    QString html = "<br><br>" + reason;
+    for (const QString &file : files.mid(0, shown)) html += "<br>" + file.toHtmlEscaped();
+    if (files.size() > shown) html += QString("<br>and %1 more").arg(files.size() - shown);
+    return html;
 }
 
 }  // namespace
@@ -118,7 +139,8 @@ void KavettaM::on_actionImportDirectoryStructure_triggered(bool) {
     QElapsedTimer time;
     time.start();
     QVector<Folder> folders;
-    addFolders(source, -1, folders);
+    LeftOut leftOut;
+    addFolders(source, -1, folders, leftOut);
     int all = 0;
     for (const Folder &folder : folders) all += 1 + folder.files.size();
 
@@ -142,17 +164,15 @@ void KavettaM::on_actionImportDirectoryStructure_triggered(bool) {
         keepAlive();  // the tree stands still from here on and has to be drawn in its new size before
         KVGui.tvKavetta->repaint();
         KVGui.tvKavetta->setUpdatesEnabled(false);
-        result = importFolders(*this, folders, target);
+        result = importFolders(*this, folders, target, leftOut);
         KVTree::SaveTreeWidget(*this);
     }
     KVGui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(*this, result.folder));
     QString seconds = QString::number(time.elapsed() / 1000.0, 'g', 12);
     if (!seconds.contains('.')) seconds += ".0";
-    QString summary = "Imported: " + QString::number(result.objects) + " objects in " + seconds +
-                      " seconds, successfully into your Kavetta DB.";
-    const int shown = 12;
-    if (!result.refused.isEmpty()) summary += "<br><br>Left out, because they could not be read:";
-    for (const QString &file : result.refused.mid(0, shown)) summary += "<br>" + file.toHtmlEscaped();
-    if (result.refused.size() > shown) summary += QString("<br>and %1 more").arg(result.refused.size() - shown);
-    messageHtml(*this, summary);
+    messageHtml(*this,
+                "Imported: " + QString::number(result.objects) + " objects in " + seconds +
+                    " seconds, successfully into your Kavetta DB." +
+                    listed("Left out, because they could not be read:", leftOut.unreadable) +
+                    listed("Left out, because they are larger than the import settings allow:", leftOut.tooLarge));
 }

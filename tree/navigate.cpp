@@ -6,6 +6,7 @@
 
 static void fillRecentMenu(KavettaM &w) {
     const QList<QAction *> actions = w.KVGui.menuRecent->actions();
+    for (int i = 0; i < actions.size(); ++i) actions[i]->setVisible(i < w.NavList.size());
     const int first = qMax(0, w.NavList.size() - actions.size());
     for (int i = first; i < w.NavList.size(); ++i) {
         QString name = w.NavList[i].DisplayName;

@@ -20,6 +20,8 @@ void TagMngr::GetTags(KavettaM &w) {
     setOpenObject(gui.stabTagMngr, DBID);
     gui.tabMainR->setCurrentWidget(gui.tabSetup);
     gui.stabSetup->setCurrentWidget(gui.stabTagMngr);
+    gui.txtTagMngrTag->setFocus();
+    gui.txtTagMngrTag->selectAll();
 }
 
 void TagMngr::AddTag(KavettaM &w) {

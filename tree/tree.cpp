@@ -138,6 +138,7 @@ void KVTree::CheckTreeviewLog(KavettaM &w) {
     QTreeWidgetItem *restored = nullptr;
     for (const Row &row : journal) {
         const int DBID = row[1].toInt();
+        if (DBID < 0) w.DBIDsRemovedFromDB << row[0].toInt();
         if (TreeViewNodeSearchByID(w, DBID)) continue;  // an addition during a mail run is journalled twice
         QTreeWidgetItem *item = AddItemToTree(w, TreeViewNodeSearchByID(w, row[0].toInt()), DBID,
                                               row[2].toString() + " (restored)", row[3].toInt());
@@ -145,6 +146,7 @@ void KVTree::CheckTreeviewLog(KavettaM &w) {
         item->setIcon(0, icon("_red.png"));
         restored = item;
     }
+    RemoveTreeItems(w);
     if (!restored) return;
     w.KVGui.tvKavetta->setCurrentItem(restored);
     message(w, 3042);
@@ -160,6 +162,7 @@ void KVTree::ReloadAfterMailRun(KavettaM &w) {
     const auto additions = std::exchange(w.AddToTreeDelayed, {});
     for (int i = 0; i < additions.size(); ++i) {
         const TreeAddition &added = additions[i];
+        if (w.RemovedDuringMailRun.contains(added.DBID)) continue;
         QTreeWidgetItem *parent = TreeViewNodeSearchByID(w, added.ParentID);
         if (QTreeWidgetItem *item = AddItemToTree(w, parent, added.DBID, added.DisplayName, added.EntryType))
             item->setIcon(0, icons[i]);

@@ -36,7 +36,7 @@ namespace KVTree {
 
 // Storage. Nothing is saved while mails are received, nor into a file that the tree was not read from.
 void SaveTreeWidget(KavettaM &w);
-void CheckTreeviewLog(KavettaM &w);    // brings back what was added after the last save
+void CheckTreeviewLog(KavettaM &w);    // after a crash: what was added and deleted since the last save
 void ReloadAfterMailRun(KavettaM &w);  // the tree that the mail program wrote, and what happened here meanwhile
 
 // The rows of a stored tree, also that of a package: every item is followed by what hangs below it.

@@ -1,0 +1,125 @@
+#include <QToolTip>
+
+#include "tests/window.h"
+
+// From the first look at the window to its end.
+class Start : public QObject, protected Program {
+    Q_OBJECT
+
+    QString mark() { return db().value("select DBName from Kavetta").toString(); }
+    static bool opens() { return std::unique_ptr<QMainWindow>(openKavetta(false)) != nullptr; }
+
+private slots:
+    void marksTheOpenDatabase() {
+        start();
+        QCOMPARE(mark(), QString("__KV_DB_Is_Open__"));
+        quit();
+        QCOMPARE(mark(), database);
+
+        db().run("update Kavetta set DBName='__KV_DB_Is_Open__'");  // as after a crash
+        for (const char *refusal : {"yes", "YES ", "cancel"}) {
+            DialogAnswers answers({refusal});
+            QVERIFY(!opens());
+        }
+        DialogAnswers answers({"YES"});
+        restart();
+        QVERIFY(w().DBOpenWentFine);
+    }
+
+    void unusableFiles() {
+        const QString shown = QString(database).remove('_');  // as the answers tell it
+        start();
+        quit();
+        db().run("drop table TreeItems");
+        {
+            DialogAnswers answers({"ok"});
+            restart();
+            QVERIFY(answers.said[0].contains(shown));
+            QVERIFY(!w().DBOpenWentFine && !gui().tabMainR->isEnabled());
+            QCOMPARE(mark(), database);  // nobody has it open
+        }
+        quit();
+        const auto endsWithMessage = [&] {
+            DialogAnswers answers({"ok"});
+            return !opens() && answers.said[0].contains(shown);
+        };
+        QFile file(database);
+        QVERIFY(file.open(QFile::WriteOnly | QFile::Truncate));
+        file.write("Dear diary, this is no database.");
+        file.close();
+        QVERIFY(endsWithMessage());
+        file.remove();
+        QVERIFY(endsWithMessage());
+        QVERIFY(!file.exists());
+    }
+
+    void staysWhenItCannotClose() {
+        start();
+        w().DownloadInProgress = true;
+        {
+            DialogAnswers answers({"ok"});
+            QVERIFY(!w().close());
+        }
+        w().DownloadInProgress = false;
+        QVERIFY(QFile::rename(database, database + "-away"));
+        {
+            DialogAnswers answers({"no"});
+            QVERIFY(!w().close());
+        }
+        QVERIFY(QFile::rename(database + "-away", database));
+        QVERIFY(w().isVisible() && w().WatchDirTimer.isActive());
+        quit();
+        QCOMPARE(mark(), database);
+    }
+
+    void keysWorkWhileTheirButtonsAreOutOfSight() {
+        start();
+        QVERIFY(QTest::qWaitForWindowActive(&w()));
+        QTest::keySequence(&w(), QKeySequence("Ctrl+G, 5"));
+        QTRY_VERIFY(!gui().fraHButtonBar->isVisible() && !gui().fraVButtonBar->isVisible() &&
+                    !gui().tabMainL->isVisible());
+        QSet<QString> keys;
+        for (const auto *button : w().findChildren<QAbstractButton *>()) {
+            const QString key = button->shortcut().toString();
+            if (key.isEmpty()) continue;
+            QVERIFY2(!keys.contains(key), qPrintable(key));  // two owners, and it works for neither
+            keys << key;
+            if (button->objectName().startsWith("xbtn") && button != gui().xbtnNewInvoice)
+                QVERIFY2(button->isVisible() && button->isEnabled(), qPrintable(button->objectName()));
+        }
+        for (const auto *action : w().findChildren<QAction *>())
+            QVERIFY2(!keys.contains(action->shortcut().toString()), qPrintable(action->objectName()));
+        QTest::keySequence(&w(), QKeySequence("Ctrl+Shift+S"));
+        QTRY_VERIFY(gui().txtSearchFor->hasFocus());
+    }
+
+    void comesBackFromFullScreen() {
+        start();
+        const QSize size = w().size();
+        w().ToggleFullScreen();
+        QTRY_VERIFY(w().size() != size && !gui().tabMainL->isVisible());
+        w().ToggleFullScreen();
+        QTRY_COMPARE(w().size(), size);
+        for (const QWidget *part :
+             std::initializer_list<QWidget *>{gui().tabMainL, gui().fraHButtonBar, gui().fraVButtonBar})
+            QVERIFY(part->isVisible());
+    }
+
+    void previewsWhatIsUnderTheMouse() {
+        start();
+        gui().btnToggleTreeviewMode->click();
+        QTreeWidget *tree = gui().tvKavetta;
+        const auto previewOf = [&](const QString &name) {
+            const QTreeWidgetItem *item = tree->findItems(name, Qt::MatchExactly | Qt::MatchRecursive).value(0);
+            QCursor::setPos(tree->viewport()->mapToGlobal(tree->visualItemRect(item).center()));
+            w().TreePreview();
+            return QToolTip::text();
+        };
+        QVERIFY(previewOf("Welcome to Kavetta").contains("<b>Welcome to Kavetta</b><br />"));
+        QCOMPARE(previewOf("Contacts & Email"),
+                 QString("<html><body><p><b>Contacts &amp; Email</b></p></body></html>"));
+    }
+};
+
+JOURNEY(Start)
+#include "start.moc"
