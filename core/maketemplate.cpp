@@ -20,8 +20,7 @@ int main(int argc, char **argv) {
         return 1;
     }
     try {
-        createTemplate(arguments[1], arguments[2], QString::fromUtf8(introduction.readAll()),
-                       dictionary.readAll());
+        createTemplate(arguments[1], arguments[2], QString::fromUtf8(introduction.readAll()), dictionary.readAll());
     } catch (const Failure &failure) {
         std::fprintf(stderr, "%s\n", failure.what());
         return 1;

@@ -9,9 +9,9 @@
 #include "editor/richtext.h"
 #include "lang/texts.h"
 #include "lang/widget_texts.h"
-#include "mainwindow/clipboard_commands.h"
+#include "editor/clipboard_commands.h"
 #include "mainwindow/context_menus.h"
-#include "mainwindow/format_commands.h"
+#include "editor/format_commands.h"
 #include "mainwindow/icons.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -33,10 +33,17 @@ public:
 
     bool eventFilter(QObject *, QEvent *event) override {
         switch (event->type()) {
-            case QEvent::DragEnter: guard(w, std::bind_front(enter, &w, static_cast<QDragEnterEvent *>(event))); return true;
-            case QEvent::DragMove: guard(w, std::bind_front(move, &w, static_cast<QDragMoveEvent *>(event))); return true;
-            case QEvent::Drop: guard(w, std::bind_front(drop, &w, static_cast<QDropEvent *>(event))); return true;
-            default: return false;
+            case QEvent::DragEnter:
+                guard(w, std::bind_front(enter, &w, static_cast<QDragEnterEvent *>(event)));
+                return true;
+            case QEvent::DragMove:
+                guard(w, std::bind_front(move, &w, static_cast<QDragMoveEvent *>(event)));
+                return true;
+            case QEvent::Drop:
+                guard(w, std::bind_front(drop, &w, static_cast<QDropEvent *>(event)));
+                return true;
+            default:
+                return false;
         }
     }
 
@@ -55,9 +62,10 @@ QString messageHead() {
 #else
     const char *font = "font-family:'MS Shell Dlg 2'; font-size:10pt;";
 #endif
-    return QString("<html><head><style>a:link {color:#6193cf; font-weight:700; text-decoration:none;}</style></head><body>"
-                   "<p style=\" margin-top:0px; margin-bottom:0px; margin-left:0px; margin-right:0px; -qt-block-indent:0; "
-                   "text-indent:0px;\"><span style=\" %1\">")
+    return QString(
+               "<html><head><style>a:link {color:#6193cf; font-weight:700; text-decoration:none;}</style></head><body>"
+               "<p style=\" margin-top:0px; margin-bottom:0px; margin-left:0px; margin-right:0px; -qt-block-indent:0; "
+               "text-indent:0px;\"><span style=\" %1\">")
         .arg(font);
 }
 
@@ -68,9 +76,12 @@ void setTexts(KavettaM &w) {
     w.SpellCheckOnMsg = GetMsgText(2973);
     w.SpellCheckOffMsg = GetMsgText(2974);
     const QString address = "https://www.videolan.org/vlc/";
-    w.VLCMessage = QString("<b>VLC media player</b> is not found or is not installed<br>Kavetta needs some parts of VLC media "
-                           "player to play audio and/or video.<br>You can download VLC from <a href=\"%1\">%1</a><br><br>"
-                           "<b>Note:</b> Kavetta can run without it but just won't play multi media.").arg(address);
+    w.VLCMessage =
+        QString(
+            "<b>VLC media player</b> is not found or is not installed<br>Kavetta needs some parts of VLC media "
+            "player to play audio and/or video.<br>You can download VLC from <a href=\"%1\">%1</a><br><br>"
+            "<b>Note:</b> Kavetta can run without it but just won't play multi media.")
+            .arg(address);
     w.KVGui.lblTreeviewMode->setText(w.PreviewOffMsg);
 }
 
@@ -86,8 +97,9 @@ void markPagesAsEmpty(Ui_Kavetta &gui) {
 
 void connectDrops(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
-#define ROUTE_DROPS(widget) \
-    new DropTarget(w, gui.widget, &KavettaM::widget##_dragEnterEvent, &KavettaM::widget##_dropEvent, &KavettaM::widget##_dragMoveEvent)
+#define ROUTE_DROPS(widget)                                                                          \
+    new DropTarget(w, gui.widget, &KavettaM::widget##_dragEnterEvent, &KavettaM::widget##_dropEvent, \
+                   &KavettaM::widget##_dragMoveEvent)
     ROUTE_DROPS(txtSearchFor);
     ROUTE_DROPS(txtDocEditor);
     ROUTE_DROPS(txtEmailEditor);
@@ -95,7 +107,8 @@ void connectDrops(KavettaM &w) {
     ROUTE_DROPS(lstDroppedFiles);
     ROUTE_DROPS(lstPlaylist);
 #undef ROUTE_DROPS
-    for (QWidget *target : std::initializer_list<QWidget *>{gui.tvKavetta, gui.txtSearchFor, gui.lstDroppedFiles, gui.lstPlaylist})
+    for (QWidget *target :
+         std::initializer_list<QWidget *>{gui.tvKavetta, gui.txtSearchFor, gui.lstDroppedFiles, gui.lstPlaylist})
         target->setAcceptDrops(true);
 }
 
@@ -133,7 +146,8 @@ void connectContextMenus(KavettaM &w) {
     };
     for (const auto &[widget, pop] : menus) {
         widget->setContextMenuPolicy(Qt::CustomContextMenu);
-        QObject::connect(widget, &QWidget::customContextMenuRequested, &w, [&w, pop] { guard(w, [&] { (w.*pop)(); }); });
+        QObject::connect(widget, &QWidget::customContextMenuRequested, &w,
+                         [&w, pop] { guard(w, [&] { (w.*pop)(); }); });
     }
     connectMenus(w);
     gui.tvKavetta->setSelectionMode(QAbstractItemView::ExtendedSelection);
@@ -153,7 +167,8 @@ void connectTimers(KavettaM &w) {
                                                            {w.TreePreviewTimer, 0, &KavettaM::TreePreview},
                                                            {w.WatchDirTimer, 1500, &KavettaM::CheckWatchDir}}) {
         entry.timer.setInterval(entry.interval);
-        QObject::connect(&entry.timer, &QTimer::timeout, &w, [&w, work = entry.work] { guard(w, [&] { (w.*work)(); }); });
+        QObject::connect(&entry.timer, &QTimer::timeout, &w,
+                         [&w, work = entry.work] { guard(w, [&] { (w.*work)(); }); });
     }
 }
 
@@ -169,8 +184,8 @@ void setTimeZone(const Ui_Kavetta &gui) {
 // The views read the database when a date changes, and there is none yet.
 void setDates(Ui_Kavetta &gui) {
     const QDateTime now = QDateTime::currentDateTime();
-    const QSignalBlocker quiet[] = {QSignalBlocker(gui.calTIMEdit), QSignalBlocker(gui.dteTIMStarts),
-                                    QSignalBlocker(gui.dteTIMEnds), QSignalBlocker(gui.dteTIMCurrentDateTime),
+    const QSignalBlocker quiet[] = {QSignalBlocker(gui.calTIMEdit),     QSignalBlocker(gui.dteTIMStarts),
+                                    QSignalBlocker(gui.dteTIMEnds),     QSignalBlocker(gui.dteTIMCurrentDateTime),
                                     QSignalBlocker(gui.dteSearchInbox), QSignalBlocker(gui.dteSearchOutbox)};
     gui.calTIMEdit->setSelectedDate(now.date());
     for (QDateTimeEdit *editor : {gui.dteTIMStarts, gui.dteTIMEnds, gui.dteTIMCurrentDateTime}) {
@@ -221,8 +236,9 @@ KavettaM::KavettaM() {
     for (QWidget *closed : std::initializer_list<QWidget *>{
              KVGui.txtEmailSendTo, KVGui.txtEmailSendCc, KVGui.txtEmailSendSubject, KVGui.txtEmailAccountsNickName,
              KVGui.txtEmailAccountsEmailAddress, KVGui.txtEmailAccountsSMTPServer, KVGui.txtEmailAccountsPOP3Server,
-             KVGui.txtEmailAccountsPOP3LoginName, KVGui.txtEmailAccountsPOP3Password, KVGui.txtEmailAccountsSMTPLoginName,
-             KVGui.txtEmailAccountsSMTPPassword, KVGui.txtPackagerName, KVGui.tvPackager, KVGui.btnPackagerSave})
+             KVGui.txtEmailAccountsPOP3LoginName, KVGui.txtEmailAccountsPOP3Password,
+             KVGui.txtEmailAccountsSMTPLoginName, KVGui.txtEmailAccountsSMTPPassword, KVGui.txtPackagerName,
+             KVGui.tvPackager, KVGui.btnPackagerSave})
         closed->setEnabled(false);
     KVGui.txtDocViewer->setOpenExternalLinks(false);
     KVGui.btnEmailAccountsPOP3Select->setChecked(true);

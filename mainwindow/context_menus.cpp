@@ -6,7 +6,7 @@
 #include "mainwindow/context_menus.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/spell_check.h"
+#include "editor/spell_check.h"
 
 static void popUp(QMenu *menu) {
     QToolTip::hideText();

@@ -22,11 +22,11 @@ public:
     KavettaM();
     ~KavettaM() override;
 
-    Ui_Kavetta KVGui;                       // every widget, by its name
-    QMainWindow winPreview;                 // shows images under the mouse
-    QLabel *qtLabel = nullptr;              // inside winPreview
-    QRubberBand *rubberband = nullptr;      // screen selection
-    QPoint origin;                          // where it was begun
+    Ui_Kavetta KVGui;                   // every widget, by its name
+    QMainWindow winPreview;             // shows images under the mouse
+    QLabel *qtLabel = nullptr;          // inside winPreview
+    QRubberBand *rubberband = nullptr;  // screen selection
+    QPoint origin;                      // where it was begun
 
 public slots:
     // Tree preview
@@ -673,7 +673,8 @@ public slots:
     void ImportFilesDialog();
 
     // Opening objects in outside programs
-    std::pair<QString, QString> DetectAppToStart(const QString &binDisplayName, const QString &binOrgFileName, const QString &binFormatType);
+    std::pair<QString, QString> DetectAppToStart(const QString &binDisplayName, const QString &binOrgFileName,
+                                                 const QString &binFormatType);
     void StartExtApp(const QString &ExtApp, const QString &tmpFile, int DBID);
     void StartExtLink(const QString &ExtLink);
     void ShowOrPlayData(int tviType, int DBID);

@@ -15,8 +15,8 @@ bool ask(KavettaM &w, int number);
 // Whether the program is to end though something could not be saved. The Return key says no.
 bool endAllTheSame(KavettaM &w, const QString &reasonHtml);
 // The text that was entered, or none when the prompt was cancelled.
-std::optional<QString> prompt(KavettaM &w, const QString &labelHtml, const QString &proposal = {}, QSize size = {400, 100},
-                              QLineEdit::EchoMode echo = QLineEdit::Normal);
+std::optional<QString> prompt(KavettaM &w, const QString &labelHtml, const QString &proposal = {},
+                              QSize size = {400, 100}, QLineEdit::EchoMode echo = QLineEdit::Normal);
 
 // Whether commands may work on the database. Tells the user (3016) when not.
 bool databaseIsOpen(KavettaM &w);

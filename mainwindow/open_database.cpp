@@ -15,7 +15,7 @@
 #include "mainwindow/dont_forget.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/watched_folder.h"
+#include "transfer/watched_folder.h"
 #include "mainwindow/settings.h"
 #include "planning/calendar.h"
 #include "tree/navigate.h"
@@ -207,7 +207,8 @@ void DB::GetAboutDBDoc(KavettaM &w) {
 void DB::ReadInMailAccounts(KavettaM &w) {
     const std::initializer_list<QComboBox *> selectors = {w.KVGui.cbxEmailSender, w.KVGui.cbxEmailAccountsSelectID,
                                                           w.KVGui.cbxEmailReceiveSelectID, w.KVGui.cbxTIMSender};
-    const auto accounts = Database(w.DBName).rows("select maID, maNickName, maIsDefault, maMailAddress from MailAccounts");
+    const auto accounts =
+        Database(w.DBName).rows("select maID, maNickName, maIsDefault, maMailAddress from MailAccounts");
     for (QComboBox *selector : selectors) {
         selector->clear();
         for (const Row &account : accounts) {

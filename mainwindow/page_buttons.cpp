@@ -22,5 +22,6 @@ void KavettaM::on_btnShowTabInvoices_clicked(bool) { KVGui.tabMainR->setCurrentI
 void KavettaM::on_btnShowTabSetup_clicked(bool) { KVGui.tabMainR->setCurrentIndex(tabSetup); }
 
 void KavettaM::on_actionAboutKavetta_triggered(bool) {
-    messageHtml(*this, GetMsgHTML(3138).replace("_ProgramName_", ProgramName).replace("_ProgramVersion_", ProgramVersion));
+    messageHtml(*this,
+                GetMsgHTML(3138).replace("_ProgramName_", ProgramName).replace("_ProgramVersion_", ProgramVersion));
 }

@@ -40,16 +40,20 @@ QString previewText(KavettaM &w, int DBID, int type, const QString &name) {
     Database db(w.DBName, Database::ReadOnly);
     QString body;
     if (type == Entry::Contact) {
-        const Row row = db.row("select mcMailAddress, mcNotes from MailContacts where mcID=:DBID limit 1", {{"DBID", DBID}});
+        const Row row =
+            db.row("select mcMailAddress, mcNotes from MailContacts where mcID=:DBID limit 1", {{"DBID", DBID}});
         body = boldName + row.value(0).toString().toHtmlEscaped() + "<br /><br />" + decrypted(w, row.value(1));
     } else if (type == Entry::Email) {
-        body = plainText(decrypted(w, db.value("select moHTMLBody from MailObj where moID=:DBID limit 1", {{"DBID", DBID}})));
+        body = plainText(
+            decrypted(w, db.value("select moHTMLBody from MailObj where moID=:DBID limit 1", {{"DBID", DBID}})));
         if (!body.isEmpty()) body.prepend(boldName);
     } else if (type == Entry::Document) {
         body = paragraphs(Doc::GetDocDataOnly(w, DBID), name);
     } else {
-        const Row row = db.row("select timStartDate, timStartTime, timEndDate, timEndTime, timHTMLBody from TIMObj "
-                               "where timID=:DBID", {{"DBID", DBID}});
+        const Row row = db.row(
+            "select timStartDate, timStartTime, timEndDate, timEndTime, timHTMLBody from TIMObj "
+            "where timID=:DBID",
+            {{"DBID", DBID}});
         if (row.isEmpty()) return "";
         const auto localTime = [&](const QString &utc) {
             return CUTTime(utc.left(2).toInt(), utc.mid(2).toInt(), -w.KVGui.txtOSEnvTZHourOffset->text().toInt(),
@@ -64,7 +68,9 @@ QString previewText(KavettaM &w, int DBID, int type, const QString &name) {
 }
 
 QSize previewSize(QSize image) {
-    const auto percent = [](QSize size, int part) { return QSize(size.width() * part / 100, size.height() * part / 100); };
+    const auto percent = [](QSize size, int part) {
+        return QSize(size.width() * part / 100, size.height() * part / 100);
+    };
     if (image.width() < 40 || image.height() < 40) return percent(image, 150);
     const QSize half = percent(image, 50);
     return half.width() > 1024 || half.height() > 768 ? percent(half, 33) : half;
@@ -111,8 +117,8 @@ void KavettaM::TreePreview() {
         nothing();
         return showImage(*this, DBID);
     }
-    if (!isNumber || (type != Entry::Contact && type != Entry::Email && type != Entry::Document && type != Entry::Note &&
-                      type != Entry::TimeItem)) {
+    if (!isNumber || (type != Entry::Contact && type != Entry::Email && type != Entry::Document &&
+                      type != Entry::Note && type != Entry::TimeItem)) {
         PreviewID = -1;
         return nothing();
     }

@@ -50,7 +50,8 @@ static bool SaveAndQuit(KavettaM &w) {
         }
         w.DBOpenWentFine = false;
     }
-    for (QTimer *timer : {&w.WatchDirTimer, &w.TreePreviewTimer, &w.PlayListTimer, &w.VLCTimer, &w.SlideShowTimer}) timer->stop();
+    for (QTimer *timer : {&w.WatchDirTimer, &w.TreePreviewTimer, &w.PlayListTimer, &w.VLCTimer, &w.SlideShowTimer})
+        timer->stop();
     if (w.flgVLCFound) w.VLCPlayer->stop();
     clearWeb(w.KVGui);
     w.RemoveTempFiles();

@@ -9,7 +9,7 @@
 #include <memory>
 
 #include "core/spelling.h"
-#include "mainwindow/watched_folder.h"
+#include "transfer/watched_folder.h"
 #include "media/player.h"
 
 // An item hung into the tree, as the journal and the queue of a mail run keep it
@@ -64,8 +64,8 @@ struct MainState {
     // The tree
     bool flgAddToTreeviewLog = true;  // additions are journalled
     bool CutInProgress = false;
-    int CopySourceNode = -1;          // identifier of the item that was cut or copied
-    QList<int> DBIDsRemovedFromDB;    // by the delete that runs now
+    int CopySourceNode = -1;                 // identifier of the item that was cut or copied
+    QList<int> DBIDsRemovedFromDB;           // by the delete that runs now
     QString TreeReadFrom;                    // the file whose tree is shown; it is saved into no other
     QVector<TreeAddition> AddToTreeDelayed;  // while mails are received: the mail program's tree lacks them
     QList<int> RemovedDuringMailRun;         // and still holds these
@@ -80,8 +80,8 @@ struct MainState {
     int FindDirection = 0;
     QString EditFindStr;
     QPointer<QCompleter> mcCompleter;  // the contacts, for fields that take an address
-    int ImageIsRotated = 0;  // quarter turns that the shown picture has and the stored one lacks
-    bool ImageIsResized = false;  // to a size of the user's choice
+    int ImageIsRotated = 0;            // quarter turns that the shown picture has and the stored one lacks
+    bool ImageIsResized = false;       // to a size of the user's choice
     bool flgSkipImageSliderUpdate = true;
     bool flgRubberBand = false;
 

@@ -46,12 +46,13 @@ void KavettaM::SetGUIIconSize(const QString &flgSize) {
     const bool large = flgSize == "large";
     const QSize size = large ? QSize(32, 32) : QSize(24, 24);
     for (QAbstractButton *button : std::initializer_list<QAbstractButton *>{
-             KVGui.btnWhereAmI, KVGui.btnNavBack, KVGui.btnNavForward, KVGui.btnNewTable, KVGui.btnPDFGenerate,
-             KVGui.btnReceiveMail2, KVGui.btnIndentLess, KVGui.btnIndentMore, KVGui.btnListOrded, KVGui.btnListUnorded,
-             KVGui.btnAlignLeft, KVGui.btnAlignCenter, KVGui.btnAlignRight, KVGui.btnShowMostRecent, KVGui.btnShowTabContacts,
-             KVGui.btnShowTabEmail, KVGui.btnShowTabDocs, KVGui.btnShowTabImages, KVGui.btnShowTabMultiMedia,
-             KVGui.btnShowTabWeb, KVGui.btnShowTabTIM, KVGui.btnShowTabPackager, KVGui.btnShowTabInvoices,
-             KVGui.btnShowTabSetup, KVGui.btnWebPageBack, KVGui.btnWebPageForward})
+             KVGui.btnWhereAmI,    KVGui.btnNavBack,         KVGui.btnNavForward,        KVGui.btnNewTable,
+             KVGui.btnPDFGenerate, KVGui.btnReceiveMail2,    KVGui.btnIndentLess,        KVGui.btnIndentMore,
+             KVGui.btnListOrded,   KVGui.btnListUnorded,     KVGui.btnAlignLeft,         KVGui.btnAlignCenter,
+             KVGui.btnAlignRight,  KVGui.btnShowMostRecent,  KVGui.btnShowTabContacts,   KVGui.btnShowTabEmail,
+             KVGui.btnShowTabDocs, KVGui.btnShowTabImages,   KVGui.btnShowTabMultiMedia, KVGui.btnShowTabWeb,
+             KVGui.btnShowTabTIM,  KVGui.btnShowTabPackager, KVGui.btnShowTabInvoices,   KVGui.btnShowTabSetup,
+             KVGui.btnWebPageBack, KVGui.btnWebPageForward})
         button->setIconSize(size);
     QFont font = KVGui.btnMenu->font();
     font.setPointSize(large ? 18 : 14);
@@ -148,8 +149,8 @@ QStringList KavettaM::GetActiveIDs() {
     QStringList open;
     for (const QWidget *page : std::initializer_list<QWidget *>{
              KVGui.tabContacts, KVGui.stabEmailSend, KVGui.stabEmailView, KVGui.stabDocEdit, KVGui.stabDocView,
-             KVGui.stabTIMCreateEdit, KVGui.stabTIMView, KVGui.tabImages, KVGui.stabAudioTracks, KVGui.stabOnlineRadioStreams,
-             KVGui.stabMovieStreams, KVGui.stabInvoices})
+             KVGui.stabTIMCreateEdit, KVGui.stabTIMView, KVGui.tabImages, KVGui.stabAudioTracks,
+             KVGui.stabOnlineRadioStreams, KVGui.stabMovieStreams, KVGui.stabInvoices})
         open << page->whatsThis();
     return open;
 }

@@ -14,7 +14,7 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/watched_folder.h"
+#include "transfer/watched_folder.h"
 #include "tree/tree.h"
 
 namespace {

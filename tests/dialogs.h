@@ -6,9 +6,9 @@
 #include <QTextDocument>
 #include <QtTest>
 
-// Answers the next modal dialogs, each in the order of the list: "ok", "cancel", "yes", "no", "save" or "discard"; for a prompt the text
-// to enter, for a file dialog the path. What they said is kept in `said`, as plain text. A dialog too many or too few
-// fails the test.
+// Answers the next modal dialogs, each in the order of the list: "ok", "cancel", "yes", "no", "save" or "discard"; for
+// a prompt the text to enter, for a file dialog the path. What they said is kept in `said`, as plain text. A dialog too
+// many or too few fails the test.
 class DialogAnswers : public QObject {
 public:
     explicit DialogAnswers(const QStringList &answers) : waiting(answers) {

@@ -131,7 +131,9 @@ void Objects::savingLosesNothing() {
 
 void Objects::asksBeforeUnsavedTextGoes() {
     start();
-    const auto stored = [&] { return db().value("select docData from DocObj where docDisplayName='First'").toString(); };
+    const auto stored = [&] {
+        return db().value("select docData from DocObj where docDisplayName='First'").toString();
+    };
     {
         DialogAnswers answers({"First", "Second", "cancel", "Second", "save", "Third"});
         gui().actionNewDocument->trigger();

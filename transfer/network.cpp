@@ -16,7 +16,8 @@
 static const QUrl probeAddress("http://example.com/");
 
 void InternetMgr::CheckForProxy(KavettaM &w) {
-    for (QString *setting : {&w.ProxyUser, &w.ProxyPasswd, &w.ProxyServer, &w.ProxyPort, &w.ProxySocks}) setting->clear();
+    for (QString *setting : {&w.ProxyUser, &w.ProxyPasswd, &w.ProxyServer, &w.ProxyPort, &w.ProxySocks})
+        setting->clear();
     QFile file(GetKavettaPath() + "KavettaProxy.cfg");
     if (!file.open(QIODevice::ReadOnly)) return;
     const QString content = QString::fromUtf8(file.readAll());

@@ -30,9 +30,11 @@ void Ui_Kavetta::setupUi(QMainWindow *window) {
     });
 
     // Commands of the menus that a page has within reach, too.
-    for (const auto &[button, action] : std::initializer_list<std::pair<QPushButton *, QAction *>>{
-             {btnDocViewEdit, actionDocViewEdit}, {btnWebGotoURL, actionWebGotoURL},
-             {btnWebBookmark, actionWebBookmark}, {btnWebFindInPage, actionWebFindInPage}})
+    for (const auto &[button, action] :
+         std::initializer_list<std::pair<QPushButton *, QAction *>>{{btnDocViewEdit, actionDocViewEdit},
+                                                                    {btnWebGotoURL, actionWebGotoURL},
+                                                                    {btnWebBookmark, actionWebBookmark},
+                                                                    {btnWebFindInPage, actionWebFindInPage}})
         QObject::connect(button, &QPushButton::clicked, action, &QAction::trigger);
 
     // The status bar takes room only while it says something.

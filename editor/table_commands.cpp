@@ -5,7 +5,7 @@
 
 #include "editor/edit.h"
 #include "lang/texts.h"
-#include "mainwindow/format_commands.h"
+#include "editor/format_commands.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 

@@ -8,7 +8,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/objects.h"
-#include "mainwindow/spell_check.h"
+#include "editor/spell_check.h"
 
 namespace {
 

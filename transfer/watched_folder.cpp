@@ -1,4 +1,4 @@
-#include "mainwindow/watched_folder.h"
+#include "transfer/watched_folder.h"
 
 #include <QApplication>
 #include <QDir>

@@ -79,7 +79,8 @@ void KavettaM::ShowOrPlayData(int tviType, int DBID) {
             QFile::remove(path);
         else if (QFile::exists(path) && !FilesFromWatchDir.contains(path))
             setAside(path);  // saved by another program after Kavetta had ended
-        makeFile(path, [&](const QString &temporary) { fillFile(temporary, object.data); }, Existing::Replace);
+        makeFile(
+            path, [&](const QString &temporary) { fillFile(temporary, object.data); }, Existing::Replace);
     }
     if (isDatabase) {
         messageHtml(*this,

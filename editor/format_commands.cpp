@@ -1,4 +1,4 @@
-#include "mainwindow/format_commands.h"
+#include "editor/format_commands.h"
 
 #include <QFontInfo>
 #include <QTextBlock>

@@ -1,4 +1,4 @@
-#include "mainwindow/clipboard_commands.h"
+#include "editor/clipboard_commands.h"
 
 #include <QClipboard>
 #include <QKeyEvent>
