@@ -137,7 +137,7 @@ void Image::Rotate(KavettaM &w) {
 
 void Image::Zoom(KavettaM &w, int percent) {
     const QImage picture = shown(w);
-    const QSize size = picture.size() * percent / 100;
+    const QSize size(picture.width() * percent / 100, picture.height() * percent / 100);
     if (size.isEmpty()) return;
     show(w, scaled(picture, size));
     w.ImageIsResized = true;

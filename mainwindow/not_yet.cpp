@@ -186,9 +186,6 @@ void KavettaM::on_vsVolumeSlider_valueChanged() {}
 void KavettaM::ShowMetaData() {}
 void KavettaM::VLCCheckAndUpdate() {}
 
-// Play dispatcher
-void KavettaM::on_actionPlay_triggered(bool) { notYet(*this); }
-
 // Play queue
 void KavettaM::on_actionAddTrackToQueue_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionMediaRemoveFromQueue_triggered(bool) { notYet(*this); }

@@ -117,7 +117,9 @@ void Files::filesOfAllKindsArrive() {
     for (auto it = files.cbegin(); it != files.cend(); ++it) {
         const Row row = stored(it.key());
         QVERIFY2(!row.isEmpty(), qPrintable(it.key()));
-        QVERIFY2(row[0].toByteArray() == it.value(), qPrintable(it.key()));
+        const Kind &kind = kindOf(row[2].toInt());  // tells every command where the object lies
+        const QString sql = QString("select %1 from %2 where %3=:id").arg(kind.data, kind.table, kind.key);
+        QVERIFY2(db().value(sql, {{"id", row[3]}}).toByteArray() == it.value(), qPrintable(it.key()));
         QCOMPARE(row[1].toInt(), isMovie(row[2].toInt()) ? int(Root::Tracks) : int(Root::Documents));
         QCOMPARE(itemType(gui().tvKavetta->find(row[3].toInt())), row[2].toInt());
         QVERIFY(QFile::exists(it.key()));

@@ -291,10 +291,11 @@ void Pictures::oneAfterAnother() {
                                                              {"slideshow (99999999999)", 1000},
                                                              {"(12) slideshow (8)", 12000}}) {
         db().run("update DocObj set docDisplayName=:name where docID=4000", {{"name", name}});
-        w().LoadSlideShow();
+        gui().actionPlay->trigger();
         QCOMPARE(w().SlideShowTimer.interval(), interval);
+        QCOMPARE(openObject(gui().tabImages), first);
     }
-    for (int shown : {first, first, last, first}) {
+    for (int shown : {first, last, first}) {
         w().SlideShow();
         QCOMPARE(openObject(gui().tabImages), shown);
     }
@@ -303,8 +304,7 @@ void Pictures::oneAfterAnother() {
     gui().actionStopSlideShow->trigger();
     QVERIFY(w().SlideShowTimer.isActive());
     gui().tvKavetta->setCurrentItem(AddItemToTree(w(), nullptr, 4001, "Slideshow", 3));
-    w().LoadSlideShow();
-    w().SlideShow();
+    gui().actionPlay->trigger();
     QVERIFY(!w().SlideShowTimer.isActive());
 }
 

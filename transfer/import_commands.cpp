@@ -37,11 +37,11 @@ bool isOwnTemporary(const QString &name) {
 
 // What a folder's import brings in stays with the roots; all else belongs to the item that it was imported into.
 Imported store(Database &db, const QString &path, std::optional<int> owner) {
-    const QString format = GetFormatType(GetFileExtension(QFileInfo(path).fileName()).remove('.')).FormatData;
-    if (format.contains("video")) return ImportVideoTrack(db, path);
-    const bool isTrack = format.contains("audio") && !format.contains("stream");
-    return isTrack ? ImportAudioTrack(db, path, owner.value_or(Root::Tracks))
-                   : ImportImageFile(db, path, owner.value_or(Root::Images));
+    // By the type: a list of stations is called audio too, but is a file like any other.
+    const int type = GetFormatType(GetFileExtension(QFileInfo(path).fileName()).remove('.')).EntryType;
+    if (isMovie(type)) return ImportVideoTrack(db, path);
+    return isTrack(type) ? ImportAudioTrack(db, path, owner.value_or(Root::Tracks))
+                         : ImportImageFile(db, path, owner.value_or(Root::Images));
 }
 
 struct Stored {
@@ -161,6 +161,7 @@ void KavettaM::on_actionImportFiles_triggered(bool) {
 }
 
 void KavettaM::on_btnImportDropped_clicked(bool) {
+    if (!databaseIsOpen(*this)) return;  // they go on waiting
     const auto emptied = qScopeGuard([this] { KVGui.lstDroppedFiles->clear(); });
     ImportFiles(DroppedFiles, true, true);
 }

@@ -60,8 +60,9 @@ void KavettaM::ShowOrPlayData(int tviType, int DBID) {
     KVGui.tvKavetta->setCurrentItem(item);
     storeEditsOf(*this, DBID);
 
-    // The tables of files, tracks and movies begin alike and end with the data.
     const Kind &kind = kindOf(tviType);
+    if (kind.data.isEmpty()) return;  // a document or an email is no file
+    // The tables of files, tracks and movies begin alike and end with the data.
     Row row = Database(DBName).row(QString("select * from %1 where %2=:DBID limit 1").arg(kind.table, kind.key),
                                    {{"DBID", DBID}});
     if (row.isEmpty()) return;
