@@ -20,6 +20,7 @@ using Values = std::initializer_list<std::pair<const char *, QVariant>>;
 // Every failure is thrown as a Failure. A lock of another program is waited for, 5 seconds at most.
 class Database {
 public:
+    // ReadOnly is for files that nobody writes: it can't undo what a killed program left half written.
     enum Mode { ReadWrite, ReadOnly, Create };
     explicit Database(const QString &file, Mode mode = ReadWrite);
     ~Database();

@@ -10,7 +10,7 @@
 #include "packages/encryption.h"
 
 void Image::InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocument *document) {
-    Database db(w.DBName, Database::ReadOnly);
+    Database db(w.DBName);
     for (const QString &CID : CIDList) {
         const Row row = db.row("select binFormatType, binData from binObj where binID=:CID limit 1", {{"CID", CID}});
         if (row.isEmpty()) continue;

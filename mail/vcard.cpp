@@ -7,7 +7,7 @@
 #include "packages/encryption.h"
 
 QString Contact::CreateVCFData(KavettaM &w, int DBID) {
-    const Row contact = Database(w.DBName, Database::ReadOnly)
+    const Row contact = Database(w.DBName)
                             .row(
                                 "select mcNickName, mcMailAddress, mcPhone, mcOrganisation, mcNotes from MailContacts "
                                 "where mcID=:DBID limit 1",

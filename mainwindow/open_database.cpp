@@ -118,7 +118,7 @@ static DB::Opening open(KavettaM &w) {
     }
     fillSelectors(w.KVGui);
     try {
-        Database(w.DBName, Database::ReadOnly).row("select * from OSEnv");
+        Database(w.DBName).row("select * from OSEnv");
     } catch (const Failure &failure) {
         messageHtml(w, GetMsgHTML(3148) + "<br><br>" + failure.html);
         w.DBName = noDatabase;
@@ -144,6 +144,9 @@ static DB::Opening open(KavettaM &w) {
     }
 
     for (QAction *action : {w.KVGui.actionCreateDB, w.KVGui.actionOpenDB}) w.KVGui.menuFile->removeAction(action);
+#ifdef Q_OS_WIN
+    w.KVGui.lstPlaylist->setAcceptDrops(false);
+#endif
     w.KVGui.tabMainL->setEnabled(true);
     w.KVGui.tabMainR->setEnabled(true);
     w.setWindowTitle(w.DBName.mid(w.DBName.lastIndexOf('/') + 1));

@@ -37,7 +37,7 @@ QString decrypted(KavettaM &w, const QVariant &stored) {
 QString previewText(KavettaM &w, int DBID, int type, const QString &name) {
     if (type == Entry::Note) return Doc::GetDocDataOnly(w, DBID);
     const QString boldName = "<b>" + name.toHtmlEscaped() + "</b><br />";
-    Database db(w.DBName, Database::ReadOnly);
+    Database db(w.DBName);
     QString body;
     if (type == Entry::Contact) {
         const Row row =

@@ -39,7 +39,7 @@ bool isTaken(KavettaM &w, const QString &file) {
 }
 
 void writeOwnedFiles(KavettaM &w, int DBID, const QString &folder) {
-    Database db(w.DBName, Database::ReadOnly);
+    Database db(w.DBName);
     for (const Row &owned : db.rows("select binID from binObj where binBelongsToID=:DBID", {{"DBID", DBID}}))
         writeFile(folder + owned[0].toString() + ".html",
                   db.value("select binData from binObj where binID=:binID", {{"binID", owned[0]}}).toByteArray(),
@@ -58,7 +58,7 @@ QString extensionOf(const QString &format, int type, const QString &orgFileName)
 void storeCards(KavettaM &w, int DBID, const QString &name) {
     QString cards;
     if (DBID == Root::Contacts) {
-        for (const Row &contact : Database(w.DBName, Database::ReadOnly).rows("select mcID from MailContacts"))
+        for (const Row &contact : Database(w.DBName).rows("select mcID from MailContacts"))
             cards += Contact::CreateVCFData(w, contact[0].toInt()) + "\r\n";
     } else {
         cards = Contact::CreateVCFData(w, DBID);
@@ -150,7 +150,7 @@ QString SaveAsPrepare(QString HTMLBody) {
 bool SaveBinDataAs(KavettaM &w, const QString &DirName, int DBID, int tvType, const QString &DisplayName) {
     Row file;
     {
-        Database db(w.DBName, Database::ReadOnly);
+        Database db(w.DBName);
         const Values values = {{"DBID", DBID}};
         if (isTrack(tvType))
             file = db.row("select toFormat, toOrgFileName, toData from TrackObj where toID=:DBID", values);

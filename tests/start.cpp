@@ -53,6 +53,26 @@ private slots:
         QVERIFY(!file.exists());
     }
 
+    void opensWhatWasKilledWhileWriting() {
+        start();
+        quit();
+        const QString journal = database + "-journal", killed = database + ".killed";
+        {
+            Database writer(database);
+            writer.run("pragma cache_size = 1");  // so that the half reaches the disk
+            writer.run("begin immediate");
+            writer.run(
+                "create table half as with recursive n(i) as (select 1 union all select i + 1 from n where i < 300) "
+                "select randomblob(5000) from n");
+            QVERIFY(QFile::copy(database, killed) && QFile::copy(journal, killed + "-journal"));
+        }
+        QVERIFY(QFile::remove(database) && QFile::rename(killed, database));
+        QVERIFY(QFile::rename(killed + "-journal", journal));
+        restart();
+        QVERIFY(w().DBOpenWentFine);
+        QVERIFY(!db().hasTable("half"));
+    }
+
     void staysWhenItCannotClose() {
         start();
         w().DownloadInProgress = true;

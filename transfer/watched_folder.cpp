@@ -88,7 +88,7 @@ bool isBeingWritten(const QString &path) {
 
 // Whether the file holds something else than its object. What is encrypted by now is not uncovered again.
 bool isEdited(const KavettaM &w, int DBID, const QString &path) {
-    Database db(w.DBName, Database::ReadOnly);
+    Database db(w.DBName);
     for (const Kind &kind : allKinds()) {
         if (kind.data.isEmpty()) continue;
         const QVariant stored = db.value(

@@ -73,7 +73,7 @@ void searchInTree(KavettaM &w, const QString &target) {
 }
 
 void searchInTable(KavettaM &w, const TableSearch &search, const QString &target) {
-    Database db(w.DBName, Database::ReadOnly);
+    Database db(w.DBName);
     QHash<QString, QString> names;  // of senders
     for (const Row &row : db.rows("select mcMailAddress, mcNickName from MailContacts"))
         names[row[0].toString()] = row[1].toString();
