@@ -63,20 +63,18 @@ QString summary(const QStringList &reasons) {
 }  // namespace
 
 QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppedFiles, bool ShowProgressBar) {
-    const QStringList paths = vFileList;  // may be the list that is emptied in the end
     const auto mergeOnce = qScopeGuard([this] { MergeDBs = false; });
-    if (paths.isEmpty() || !databaseIsOpen(*this)) return {};
+    if (vFileList.isEmpty() || !databaseIsOpen(*this)) return {};
 
     const QTreeWidgetItem *current = KVGui.tvKavetta->currentItem();
     const int parent = current ? itemId(current) : int(Root::New);
     QString lastFolder = QDir::separator();
     const auto finish = qScopeGuard([&] {
-        if (FromDroppedFiles) DroppedFiles.clear();
         LastUsedImportDir = lastFolder;
         if (ShowProgressBar) KVGui.pbarKavetta->hide();
     });
     if (ShowProgressBar) {
-        KVGui.pbarKavetta->setRange(0, paths.size());
+        KVGui.pbarKavetta->setRange(0, vFileList.size());
         KVGui.pbarKavetta->setValue(0);
         KVGui.pbarKavetta->show();
     }
@@ -106,17 +104,17 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
 
     QVector<int> ids;
     ObjectTree *tree = KVGui.tvKavetta;
-    for (int next = 0; next < paths.size();) {
+    for (int next = 0; next < vFileList.size();) {
         // Every commit waits for the disk, so small files share one.
         together.clear();
-        if (isSmall(paths[next]))
+        if (isSmall(vFileList[next]))
             db.transaction([&] {
                 const QDeadlineTimer time(200);
-                do storeFile(paths[next++]);
-                while (next < paths.size() && isSmall(paths[next]) && !time.hasExpired());
+                do storeFile(vFileList[next++]);
+                while (next < vFileList.size() && isSmall(vFileList[next]) && !time.hasExpired());
             });
         else
-            storeFile(paths[next++]);
+            storeFile(vFileList[next++]);
 
         const JournalOff journalled(*this);
         for (const auto &[item, given, path] : qAsConst(together)) {
@@ -163,7 +161,7 @@ void KavettaM::on_actionImportFiles_triggered(bool) {
 void KavettaM::on_btnImportDropped_clicked(bool) {
     if (!databaseIsOpen(*this)) return;  // they go on waiting
     const auto emptied = qScopeGuard([this] { KVGui.lstDroppedFiles->clear(); });
-    ImportFiles(DroppedFiles, true, true);
+    ImportFiles(std::exchange(DroppedFiles, {}), true, true);
 }
 
 void KavettaM::on_txtImportsExclude_returnPressed() { on_btnImportsAddExclusion_clicked(); }
