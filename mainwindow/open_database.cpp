@@ -67,7 +67,7 @@ static void fillSelectors(const Ui_Kavetta &gui) {
 static bool askDataPasswords(KavettaM &w, Database &db) {
     w.PasswdPrivate = "PasswdDidNotMatch";
     if (!db.hasTable("KVEncryption")) return true;
-    const Row verifiers = db.row("select PasswdPrivate, PasswdPublic from KVEncryption");
+    const Row verifiers = db.row("select * from KVEncryption");
     struct Question {
         QString verifier;
         int label, mismatch;

@@ -207,7 +207,7 @@ private slots:
         add(Root::Documents, 1001, "Gr\u00fcne \u00e4pfel");
         db().run(
             "insert into DocObj (docID, docDisplayName, docData) values"
-            "(1002, 'Plan', '<p>100% SURE</p>'), (1003, 'Empty', '_none_')");
+            "(1002, 'Plan', '<p>100% SURE</p>'), (1003, 'Empty', cast('_none_' as blob))");
         db().run("insert into TrackObj (toID, toArtist, toAlbum, toNotes) values (1004, 'Bach', 'Suites', '_none_')");
         db().run("insert into MailContacts (mcID, mcNickName, mcMailAddress) values (1005, 'Ann', 'ann@x.org')");
         db().run(

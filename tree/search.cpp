@@ -28,7 +28,7 @@ const TableSearch searches[] = {
      "nullif(lower(mcNotes), '_none_') from MailContacts",
      "    ", "", true},
     {"documents", 3000, Entry::Document,
-     "select docID, null, docDisplayName, '', nullif(docData, '_none_') from DocObj", "    ", "", false},
+     "select docID, null, docDisplayName, '', nullif(cast(docData as text), '_none_') from DocObj", "    ", "", false},
     {"email", 3031, Entry::Email,
      "select moID, moSendByID, moDisplayName, '', nullif(moTextBody, '_none_'), nullif(moHTMLBody, '_none_') "
      "from MailObj",
