@@ -11,6 +11,7 @@
 
 void Image::InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocument *document) {
     Database db(w.DBName);
+    auto onFailure = Decrypt::OnFailure::Tell;  // once for a page, however many pictures it has
     for (const QString &CID : CIDList) {
         const Row row = db.row("select binFormatType, binData from binObj where binID=:CID limit 1", {{"CID", CID}});
         if (row.isEmpty()) continue;
@@ -18,7 +19,8 @@ void Image::InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocum
         const QStringList shown = {"png", "tif", "jpg", "jpeg", "gif"};
         if (std::none_of(shown.begin(), shown.end(), [&](const QString &kind) { return format.indexOf(kind, 2) > 1; }))
             continue;
-        const auto data = Decrypt::DecryptData(w, row[1].toByteArray(), Decrypt::OnFailure::Silent);
+        const auto data = Decrypt::DecryptData(w, row[1].toByteArray(), onFailure);
+        if (!data) onFailure = Decrypt::OnFailure::Silent;
         const QImage image = decode(data.value_or(QByteArray()));
         if (!image.isNull()) document->addResource(QTextDocument::ImageResource, QUrl("cid:" + CID), image);
     }

@@ -115,12 +115,12 @@ void KavettaM::SpellCheckSetLanguage(int DBID) {
     try {
         Dict = std::make_unique<SpellDictionary>(tmpDir(), *LangSpec);
     } catch (const Failure &) {
-        messageHtml(*this, withLanguage(GetMsgHTML(3130), *LangSpec));
+        messageHtml(*this, withLanguage(GetMsgHTML(3130), LangSpec->toHtmlEscaped()));
         flgSpellCheck = false;
         KVGui.actionSpellCheckSwitch->setText(GetMsgText(3108));
         return;
     }
-    messageHtml(*this, withLanguage(GetMsgHTML(3129), *LangSpec));
+    messageHtml(*this, withLanguage(GetMsgHTML(3129), LangSpec->toHtmlEscaped()));
     flgSpellCheck = true;
     KVGui.actionSpellCheckSwitch->setText(withLanguage(GetMsgText(3109), *LangSpec));
 }

@@ -153,7 +153,7 @@ void StyleMngr::ReadInStyles(KavettaM &w) {
          db.rows("select smID, smDisplayName, smFontBColor, smFontFColor from StyleMngr order by smDisplayName")) {
         for (const QVariant &color : {style[2], style[3]})
             if (!color.toString().isEmpty() && slot < QColorDialog::customCount())
-                QColorDialog::setCustomColor(slot++, QColor(color.toString()));
+                QColorDialog::setCustomColor(slot++, brush(color).color());
         gui.cbxStyleSelect->addItem(style[1].toString(), style[0]);
         gui.cbxStyleMngrName->addItem(style[1].toString(), style[0]);
     }

@@ -28,9 +28,9 @@ QString paragraphs(const QString &html, const QString &name = {}) {
     return text.split('\n', Qt::SkipEmptyParts).join("<br />");
 }
 
-QString decrypted(KavettaM &w, const QVariant &stored) {
+QString decrypted(KavettaM &w, const QVariant &stored, const char *whenLocked) {
     const auto plain = Decrypt::DecryptData(w, stored.toByteArray(), Decrypt::OnFailure::Silent);
-    return QString::fromUtf8(plain.value_or(QByteArray()));
+    return QString::fromUtf8(plain.value_or(whenLocked));
 }
 
 // The rich text for an item, or an empty one when there is nothing to show.
@@ -42,10 +42,10 @@ QString previewText(KavettaM &w, int DBID, int type, const QString &name) {
     if (type == Entry::Contact) {
         const Row row =
             db.row("select mcMailAddress, mcNotes from MailContacts where mcID=:DBID limit 1", {{"DBID", DBID}});
-        body = boldName + row.value(0).toString().toHtmlEscaped() + "<br /><br />" + decrypted(w, row.value(1));
+        body = boldName + row.value(0).toString().toHtmlEscaped() + "<br /><br />" + decrypted(w, row.value(1), "");
     } else if (type == Entry::Email) {
-        body = plainText(
-            decrypted(w, db.value("select moHTMLBody from MailObj where moID=:DBID limit 1", {{"DBID", DBID}})));
+        const QVariant page = db.value("select moHTMLBody from MailObj where moID=:DBID limit 1", {{"DBID", DBID}});
+        body = plainText(decrypted(w, page, "PasswdDidNotMatch"));  // as a document says it
         if (!body.isEmpty()) body.prepend(boldName);
     } else if (type == Entry::Document) {
         body = paragraphs(Doc::GetDocDataOnly(w, DBID), name);
@@ -54,14 +54,15 @@ QString previewText(KavettaM &w, int DBID, int type, const QString &name) {
             "select timStartDate, timStartTime, timEndDate, timEndTime, timHTMLBody from TIMObj "
             "where timID=:DBID",
             {{"DBID", DBID}});
-        if (row.isEmpty()) return "";
+        const auto notes = Decrypt::DecryptData(w, row.value(4).toByteArray(), Decrypt::OnFailure::Silent);
+        if (row.isEmpty() || !notes) return "";
         const auto localTime = [&](const QString &utc) {
             return CUTTime(utc.left(2).toInt(), utc.mid(2).toInt(), -w.KVGui.txtOSEnvTZHourOffset->text().toInt(),
                            -w.KVGui.txtOSEnvTZMinuteOffset->text().toInt());
         };
         body = boldName + "Start date/time: " + row[0].toString() + "  " + localTime(row[1].toString()) +
                "<br />End date/time: " + row[2].toString() + "  " + localTime(row[3].toString()) + "<br /><br />" +
-               paragraphs(decrypted(w, row[4]));
+               paragraphs(QString::fromUtf8(*notes));
     }
     while (body.endsWith("<br />")) body.chop(6);
     return body.isEmpty() ? "" : "<html><body><p>" + body + "</p></body></html>";
