@@ -1,6 +1,7 @@
 #include "editor/edit.h"
 
 #include <QColorDialog>
+#include <QFontInfo>
 #include <QInputDialog>
 #include <QTextBlock>
 #include <QTextList>
@@ -15,7 +16,7 @@ static void insertMarked(QTextEdit *editor, const QString &text, const QString &
     const QTextCharFormat typing = editor->currentCharFormat();
     QTextCharFormat format;
     format.setFontFamily(typing.font().family());
-    format.setFontPointSize(typing.font().pointSize());
+    format.setFontPointSize(QFontInfo(typing.font()).pointSize());
     format.setFontWeight(85);
     format.setForeground(QColor("#2987cb"));
     if (!address.isEmpty()) {

@@ -20,6 +20,9 @@ ActiveEditor GetActiveEditor(KavettaM &w);
 // once, before a dialog opens, and use it after.
 QTextEdit *editorAbove(KavettaM &w, int limit = 15);
 
+// For the selected text, or for what is typed next. Qt's own functions leave text from HTML in its old font.
+void mergeFormat(QTextEdit *editor, const QTextCharFormat &change);
+
 void useFontSettings(KavettaM &w);  // for text that has no font of its own, in every editor
 // Brings the fonts in line with the font settings; without an editor it does nothing. Commands that make an object call
 // it for the editor that they have filled, as the user may still be typing in another one.

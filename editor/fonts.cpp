@@ -1,4 +1,5 @@
 // Fonts are changed format by format, not in the HTML: undo, the caret, pictures and the user's words stay.
+#include <QFontInfo>
 #include <QTextBlock>
 #include <QTextEdit>
 #include <functional>
@@ -8,15 +9,34 @@
 
 namespace {
 
-void changeFormats(QTextDocument *document, const std::function<void(QTextCharFormat &)> &change) {
+// HTML has ways of its own to name a font and its size. They would win over what is set here, or come back with the
+// stored page.
+void setFamily(QTextCharFormat &format, const QString &family) {
+    format.clearProperty(QTextFormat::FontFamilies);
+    format.setFontFamily(family);
+}
+
+void setSize(QTextCharFormat &format, double points) {
+    format.clearProperty(QTextFormat::FontPixelSize);
+    format.clearProperty(QTextFormat::FontSizeAdjustment);
+    format.setFontPointSize(points);
+}
+
+bool hasOtherSize(const QTextCharFormat &format) {
+    return format.hasProperty(QTextFormat::FontPixelSize) || format.hasProperty(QTextFormat::FontSizeAdjustment);
+}
+
+// Of every piece of the selected text
+void changeFormats(QTextCursor cursor, const std::function<void(QTextCharFormat &)> &change) {
     struct Piece {
-        int position, length;
+        int start, end;
         QTextCharFormat format;
     };
     QVector<Piece> pieces;
-    QTextCursor cursor(document);
+    const int start = cursor.selectionStart(), end = cursor.selectionEnd();
     cursor.beginEditBlock();
-    for (QTextBlock block = document->begin(); block.isValid(); block = block.next()) {
+    QTextBlock block = cursor.document()->findBlock(start);
+    for (; block.isValid() && block.position() <= end; block = block.next()) {
         QTextCharFormat ofBlock = block.charFormat();  // what is typed into an empty paragraph
         change(ofBlock);
         if (ofBlock != block.charFormat()) {
@@ -24,18 +44,25 @@ void changeFormats(QTextDocument *document, const std::function<void(QTextCharFo
             cursor.setBlockCharFormat(ofBlock);
         }
         for (auto i = block.begin(); !i.atEnd(); ++i) {
+            const int from = qMax(start, i.fragment().position());
+            const int to = qMin(end, i.fragment().position() + i.fragment().length());
             QTextCharFormat format = i.fragment().charFormat();
             change(format);
-            if (format != i.fragment().charFormat())
-                pieces << Piece{i.fragment().position(), i.fragment().length(), format};
+            if (from < to && format != i.fragment().charFormat()) pieces << Piece{from, to, format};
         }
     }
     for (const Piece &piece : pieces) {
-        cursor.setPosition(piece.position);
-        cursor.setPosition(piece.position + piece.length, QTextCursor::KeepAnchor);
+        cursor.setPosition(piece.start);
+        cursor.setPosition(piece.end, QTextCursor::KeepAnchor);
         cursor.setCharFormat(piece.format);
     }
     cursor.endEditBlock();
+}
+
+QTextCursor wholeText(QTextDocument *document) {
+    QTextCursor all(document);
+    all.select(QTextCursor::Document);
+    return all;
 }
 
 // Web pages name sizes in place of giving them.
@@ -43,8 +70,7 @@ void sizeInPoints(QTextCharFormat &format) {
     const int points[] = {9, 10, 12};  // small, medium, large
     const int adjustment = format.intProperty(QTextFormat::FontSizeAdjustment) + 1;
     if (!format.hasProperty(QTextFormat::FontSizeAdjustment) || adjustment < 0 || adjustment > 2) return;
-    format.clearProperty(QTextFormat::FontSizeAdjustment);
-    format.setFontPointSize(points[adjustment]);
+    setSize(format, points[adjustment]);
 }
 
 bool isMonospace(const QString &family) {
@@ -80,6 +106,25 @@ void Edit::useFontSettings(KavettaM &w) {
             editor->setFont({w.KVGui.cbxFontsPropFName->currentText(), size});
 }
 
+void Edit::mergeFormat(QTextEdit *editor, const QTextCharFormat &change) {
+    const auto makeRoom = [&](QTextCharFormat &format) {  // text looks the same after it
+        if (change.hasProperty(QTextFormat::FontFamily)) setFamily(format, format.font().family());
+        if (change.hasProperty(QTextFormat::FontPointSize) && hasOtherSize(format))
+            setSize(format, QFontInfo(format.font()).pointSizeF());
+    };
+    QTextCursor cursor = editor->textCursor();
+    cursor.beginEditBlock();
+    if (cursor.hasSelection()) {
+        changeFormats(cursor, makeRoom);
+    } else {
+        QTextCharFormat typing = editor->currentCharFormat();
+        makeRoom(typing);
+        editor->setCurrentCharFormat(typing);
+    }
+    editor->mergeCurrentCharFormat(change);
+    cursor.endEditBlock();
+}
+
 void Edit::EnforceFontSettings(KavettaM &w, QTextEdit *editor) {
     if (!editor) return;
     const Ui_Kavetta &gui = w.KVGui;
@@ -91,23 +136,28 @@ void Edit::EnforceFontSettings(KavettaM &w, QTextEdit *editor) {
 
     QTextDocument *document = editor->document();
     const bool untouched = document->isEmpty() && !document->isUndoAvailable();
+    // Text without a font of its own has that of the editor or, in a stored page, the one that was usual at that time.
+    const QTextCharFormat first = document->begin().charFormat();
     const QFont own = document->defaultFont();
+    const QFont stored = hasOtherSize(first) || isMonospace(first.fontFamily()) ? own : first.font();
     QTextCursor step(document);
     step.beginEditBlock();
     tightenParagraphs(document);
-    changeFormats(document, [&](QTextCharFormat &format) {
+    changeFormats(wholeText(document), [&](QTextCharFormat &format) {
         sizeInPoints(format);
         const QString family = format.fontFamily();
         const double points = format.fontPointSize();
-        const bool usualFamily = family.isEmpty() || family == own.family() || family == proportional;
-        const bool usualSize = points <= 0 || points == own.pointSizeF() || points == size;
+        const QStringList usualFamilies = {"", own.family(), stored.family(), proportional};
+        const QVector<double> usualSizes = {0, own.pointSizeF(), stored.pointSizeF(), size};
+        const bool usualFamily = usualFamilies.contains(family);
+        const bool usualSize = !hasOtherSize(format) && usualSizes.contains(points);
         if (usualFamily) {  // headings keep their size
-            format.setFontFamily(proportional);
-            if (usualSize) format.setFontPointSize(size);
+            setFamily(format, proportional);
+            if (usualSize) setSize(format, size);
         } else if (!usualSize) {  // a font chosen for a few words stays, what came with a size of its own does not
             const bool fixed = family == monospace || isMonospace(family);
-            format.setFontFamily(fixed ? monospace : proportional);
-            format.setFontPointSize(fixed ? monospaceSize : size);
+            setFamily(format, fixed ? monospace : proportional);
+            setSize(format, fixed ? monospaceSize : size);
         }
     });
     step.endEditBlock();
@@ -123,14 +173,12 @@ void Edit::ApplyFontReplacement(KavettaM &w) {
         if (pair.size() == 2 && !pair[0].trimmed().isEmpty())
             pairs << QStringList{pair[0].trimmed(), pair[1].trimmed()};
     }
-    changeFormats(editor->document(), [&](QTextCharFormat &format) {
+    changeFormats(wholeText(editor->document()), [&](QTextCharFormat &format) {
         sizeInPoints(format);
-        if (format.hasProperty(QTextFormat::FontPixelSize)) {
-            format.setFontPointSize(format.intProperty(QTextFormat::FontPixelSize));
-            format.clearProperty(QTextFormat::FontPixelSize);
-        }
+        if (format.hasProperty(QTextFormat::FontPixelSize))
+            setSize(format, format.intProperty(QTextFormat::FontPixelSize));
         for (const QStringList &pair : pairs)
             if (format.fontFamily().contains(pair[0], Qt::CaseInsensitive))
-                format.setFontFamily(format.fontFamily().replace(pair[0], pair[1], Qt::CaseInsensitive));
+                setFamily(format, format.fontFamily().replace(pair[0], pair[1], Qt::CaseInsensitive));
     });
 }

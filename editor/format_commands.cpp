@@ -72,7 +72,7 @@ void toggleScript(KavettaM &w, QTextCharFormat::VerticalAlignment alignment) {
     QTextCharFormat format;
     format.setFontPointSize(8);
     format.setVerticalAlignment(onLine ? alignment : QTextCharFormat::AlignNormal);
-    editor->mergeCurrentCharFormat(format);
+    Edit::mergeFormat(editor, format);
 }
 
 void align(KavettaM &w, Qt::Alignment alignment) {
@@ -142,12 +142,16 @@ void KavettaM::on_xbtnUnderline_clicked(bool) {
 
 void KavettaM::on_cbxFontSelect_activated(int) {
     QTextEdit *editor = DBOpenWentFine ? Edit::editorAbove(*this) : nullptr;
-    if (editor) editor->setFontFamily(KVGui.cbxFontSelect->currentText());
+    QTextCharFormat font;
+    font.setFontFamily(KVGui.cbxFontSelect->currentText());
+    if (editor) Edit::mergeFormat(editor, font);
 }
 
 void KavettaM::on_cbxFontSizeSelect_activated(int) {
     QTextEdit *editor = DBOpenWentFine ? Edit::editorAbove(*this) : nullptr;
-    if (editor) editor->setFontPointSize(KVGui.cbxFontSizeSelect->currentText().toDouble());
+    QTextCharFormat font;
+    font.setFontPointSize(KVGui.cbxFontSizeSelect->currentText().toDouble());
+    if (editor) Edit::mergeFormat(editor, font);
 }
 
 void KavettaM::on_btnADMF_clicked(bool) {
@@ -157,7 +161,7 @@ void KavettaM::on_btnADMF_clicked(bool) {
     QTextCharFormat monospace;
     monospace.setFontFamily(KVGui.cbxFontsNonPropFName->currentText());
     monospace.setFontPointSize(size);
-    editor->mergeCurrentCharFormat(monospace);
+    Edit::mergeFormat(editor, monospace);
 }
 
 void KavettaM::on_btnADFS_clicked(bool) { Edit::EnforceFontSettings(*this, Edit::editorAbove(*this)); }

@@ -60,7 +60,7 @@ std::optional<Style> readStyle(KavettaM &w, const QVariant &smID) {
 void apply(QTextEdit *editor, const Style &style) {
     QTextCursor cursor = editor->textCursor();
     cursor.beginEditBlock();
-    editor->mergeCurrentCharFormat(style.characters);
+    Edit::mergeFormat(editor, style.characters);
     Edit::leaveLists(cursor);
     cursor.mergeBlockFormat(style.paragraph);
     if (style.list) cursor.createList(Edit::listFormat(*style.list));

@@ -169,6 +169,19 @@ private slots:
         QCOMPARE(page(), stored);
     }
 
+    // From a stored page or from the web, it names its font in HTML's own ways.
+    void textFromHtmlTakesAnotherFont() {
+        for (const QStringList &commands : {QStringList{"cbxFontSelect DejaVu Serif", "cbxFontSizeSelect 10"},
+                                            QStringList{"btnADMF"}, QStringList{"btnADFS"}}) {
+            editor()->setHtml(
+                "<p style=\"font-family:'Courier New'; font-size:20px\">old <font size='5'>text</font></p>");
+            editor()->selectAll();
+            for (const QString &command : commands) use(command);
+            for (const char *old : {"Courier", "font-size:20px", "large"})
+                QVERIFY2(!page().contains(old), qPrintable(commands[0] + " left " + old));
+        }
+    }
+
     void fontRule_data() {
         QTest::addColumn<QString>("family");
         QTest::addColumn<double>("size");
@@ -195,6 +208,18 @@ private slots:
             QTEST(editor()->fontFamily(), "family");
             QTEST(editor()->fontPointSize(), "size");
         }
+    }
+
+    void storedPagesFollowNewFontSettings() {
+        gui().cbxFontsPropFName->setEditText("DejaVu Sans Condensed");
+        editor()->setHtml(
+            "<body style=\"font-family:'DejaVu Serif'; font-size:10pt\"><p>old <span "
+            "style=\"font-family:'Arial'\">chosen</span></p></body>");
+        use("btnADFS");
+        select("old", "old");
+        QCOMPARE(editor()->fontFamily(), "DejaVu Sans Condensed");
+        select("chosen", "chosen");
+        QCOMPARE(editor()->fontFamily(), "Arial");
     }
 
     void aStyleStaysAsItWasSaved() {
