@@ -1,7 +1,6 @@
 #include "mainwindow/documents.h"
 
 #include <QMessageBox>
-#include <QScopeGuard>
 #include <QTextBlockFormat>
 #include <QTextDocumentFragment>
 
@@ -133,11 +132,10 @@ void Doc::GetDocDataForMailEdit(KavettaM &w, int DBID) {
     if (!row.isEmpty()) show(w, w.KVGui.txtEmailEditor->document(), row[0].toString());
 }
 
-void Doc::CreateNewDocument(KavettaM &w) {
-    const auto once = qScopeGuard([&] { w.flgCreateNewFolder = false; });  // also when this one is cancelled
+void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
     if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
-    const bool folder = w.flgCreateNewFolder, note = !folder && gui.chkDocEditSaveAsNote->isChecked();
+    const bool note = kind ? kind == New::Note : gui.chkDocEditSaveAsNote->isChecked(), folder = kind == New::Folder;
     const int DBID = int(SetIDToUse(w.DBName));
     const auto title = prompt(w, GetMsgHTML(folder ? 3163 : note ? 3164 : 3162));
     if (!title) return;
@@ -151,6 +149,7 @@ void Doc::CreateNewDocument(KavettaM &w) {
     gui.stabDocs->setCurrentWidget(gui.stabDocEdit);
     setOpenObject(gui.stabDocEdit, DBID);
     gui.chkDocEditEncrypt->setChecked(false);
+    gui.chkDocEditSaveAsNote->setChecked(note);  // not earlier: it is also what the page before was saved as
     gui.txtDocEditor->clear();
     gui.txtDocEditor->insertHtml(title->toHtmlEscaped());
     if (!title->isEmpty()) gui.txtDocEditor->textCursor().insertBlock();  // the user writes below it
