@@ -138,11 +138,13 @@ void Objects::asksBeforeUnsavedTextGoes() {
         DialogAnswers answers({"First", "Second", "cancel", "Second", "save", "Third"});
         gui().actionNewDocument->trigger();
         gui().txtDocEditor->insertPlainText(" draft");
-        gui().actionNewDocument->trigger();  // no, stay
+        gui().actionNewNote->trigger();  // no, stay
         QCOMPARE(gui().txtDocEditTitle->text(), "First");
         QVERIFY(!stored().contains("draft"));
-        gui().actionNewDocument->trigger();  // save it
+        gui().actionNewNote->trigger();  // save it, as the document that it is
         QVERIFY(stored().contains("draft"));
+        QCOMPARE(db().value("select docType from DocObj where docDisplayName='First'").toInt(), 3);
+        QVERIFY(gui().chkDocEditSaveAsNote->isChecked());
         gui().actionNewDocument->trigger();  // nothing was written
     }
     gui().txtDocEditor->insertPlainText(" last words");
@@ -233,7 +235,11 @@ void Objects::renamingReachesTheStoredObject() {
         w().RenameObj();
         QVERIFY(db().value(QString("select %1=:id").arg(columns), {{"id", DBID}}).toString().startsWith("it's"));
     }
-    DialogAnswers answers({"ok"});
+    DialogAnswers answers({"Draft", "Final", "ok"});
+    gui().actionNewDocument->trigger();
+    gui().actionRename->trigger();
+    gui().btnSaveDoc->click();  // the page is still open and was named "Draft"
+    QCOMPARE(gui().tvKavetta->currentItem()->text(0), "Final");
     gui().tvKavetta->setCurrentItem(AddItemToTree(w(), nullptr, 5002, "2026-001", 10));
     w().RenameObj();
 }
