@@ -65,12 +65,11 @@ bool Doc::mayLeavePage(KavettaM &w) {
     box.setInformativeText(w.msgStartFormat + GetMsgHTML(9103).replace("_Title_", title) + w.msgEndFormat);
     const int answer = box.exec();
     if (answer != QMessageBox::Save) return answer == QMessageBox::Discard;
-    if (!isNew) {
-        SaveDoc(w);
-        return true;
-    }
-    CreateNewDocument(w);
-    return !isChanged(w);  // no title, no document
+    const QTreeWidgetItem *current = gui.tvKavetta->currentItem();
+    const int chosen = current ? itemId(current) : -1;
+    isNew ? CreateNewDocument(w) : SaveDoc(w);
+    gui.tvKavetta->setCurrentItem(gui.tvKavetta->find(chosen));  // saving went to the page's own item
+    return !isChanged(w);                                        // no title, no document
 }
 
 QString Doc::GetDocDataOnly(KavettaM &w, int DBID) {
@@ -82,8 +81,9 @@ QString Doc::GetDocDataOnly(KavettaM &w, int DBID) {
 
 bool Doc::GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
     const Ui_Kavetta &gui = w.KVGui;
-    const auto page = readPage(w, DBID);
-    if (!page || (!AppendMode && !mayLeavePage(w))) return false;
+    if (!AppendMode && !mayLeavePage(w)) return false;
+    const auto page = readPage(w, DBID);  // not earlier: it may be the one that was just saved
+    if (!page) return false;
     QTextDocument *document = gui.txtDocEditor->document();
     if (AppendMode) {  // the page that is open keeps its kind, and its encryption with what is added
         if (page->encrypted) gui.chkDocEditEncrypt->setChecked(true);

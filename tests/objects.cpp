@@ -1,5 +1,6 @@
 #include <QToolTip>
 
+#include "core/kinds.h"
 #include "lang/widget_texts.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/objects.h"
@@ -141,14 +142,19 @@ void Objects::asksBeforeUnsavedTextGoes() {
         gui().actionNewNote->trigger();  // no, stay
         QCOMPARE(gui().txtDocEditTitle->text(), "First");
         QVERIFY(!stored().contains("draft"));
+        gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(Root::Documents));
         gui().actionNewNote->trigger();  // save it, as the document that it is
         QVERIFY(stored().contains("draft"));
         QCOMPARE(db().value("select docType from DocObj where docDisplayName='First'").toInt(), 3);
         QVERIFY(gui().chkDocEditSaveAsNote->isChecked());
+        QCOMPARE(itemId(gui().tvKavetta->currentItem()->parent()), int(Root::Documents));
         gui().actionNewDocument->trigger();  // nothing was written
     }
+    DialogAnswers answers({"save", "save"});
+    gui().txtDocEditor->insertPlainText(" next to");
+    gui().actionEdit->trigger();  // the page that is open already
+    QVERIFY(gui().txtDocEditor->toPlainText().contains("next to"));
     gui().txtDocEditor->insertPlainText(" last words");
-    DialogAnswers answers({"save"});
     restart();
     QVERIFY(db().value("select docData from DocObj where docDisplayName='Third'").toString().contains("last words"));
 }
