@@ -145,6 +145,7 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
     if (!begun && !mayLeavePage(w)) return;
 
     const QString now = timeStamp();
+    gui.tabMainR->show();
     gui.tabMainR->setCurrentIndex(w.tabDocs);
     gui.stabDocs->setCurrentWidget(gui.stabDocEdit);
     setOpenObject(gui.stabDocEdit, DBID);
