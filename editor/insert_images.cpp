@@ -45,9 +45,9 @@ static void addPicture(KavettaM &w, QTreeWidgetItem *parent, int owner, int DBID
 
 int KVObject::SaveImageFromClipBoard(KavettaM &w, const QString &SuggestedName) {
     if (!databaseIsOpen(w)) return -1;
+    const int DBID = int(SetIDToUse(w.DBName));
     const QImage picture = QGuiApplication::clipboard()->image();
     if (picture.isNull()) return -1;
-    const int DBID = int(SetIDToUse(w.DBName));
     const QString name = SuggestedName.isEmpty() ? "Kavetta Screenshot " + QString::number(DBID) : SuggestedName;
     addPicture(w, w.KVGui.tvKavetta->find(Root::New), Root::New, DBID, name, picture);
     return DBID;

@@ -23,11 +23,14 @@ void KavettaM::on_actionSaveTreeview_triggered(bool) {
     if (hadCurrent) KVTree::WhereAmI(*this);
 }
 
-// Ctrl+S: whoever presses it while writing means the text.
+// Ctrl+S: whoever presses it while writing means the text, and goes on writing.
 void KavettaM::on_xbtnSaveTreeview_clicked(bool) {
+    QWidget *page = KVGui.tabMainL->currentWidget(), *writing = focusWidget();
     if (DBOpenWentFine) DFMngr::SaveDontForget(*this);
     if (Doc::isChanged(*this)) Doc::SaveDoc(*this);
     on_actionSaveTreeview_triggered();
+    KVGui.tabMainL->setCurrentWidget(page);
+    if (writing) writing->setFocus();
 }
 
 void KavettaM::on_actionOptimizeDB_triggered(bool) {

@@ -1,7 +1,6 @@
 #include "mainwindow/documents.h"
 
 #include <QMessageBox>
-#include <QScopeGuard>
 #include <QTextBlockFormat>
 #include <QTextDocumentFragment>
 
@@ -66,12 +65,11 @@ bool Doc::mayLeavePage(KavettaM &w) {
     box.setInformativeText(w.msgStartFormat + GetMsgHTML(9103).replace("_Title_", title) + w.msgEndFormat);
     const int answer = box.exec();
     if (answer != QMessageBox::Save) return answer == QMessageBox::Discard;
-    if (!isNew) {
-        SaveDoc(w);
-        return true;
-    }
-    CreateNewDocument(w);
-    return !isChanged(w);  // no title, no document
+    const QTreeWidgetItem *current = gui.tvKavetta->currentItem();
+    const int chosen = current ? itemId(current) : -1;
+    isNew ? CreateNewDocument(w) : SaveDoc(w);
+    gui.tvKavetta->setCurrentItem(gui.tvKavetta->find(chosen));  // saving went to the page's own item
+    return !isChanged(w);                                        // no title, no document
 }
 
 QString Doc::GetDocDataOnly(KavettaM &w, int DBID) {
@@ -83,8 +81,9 @@ QString Doc::GetDocDataOnly(KavettaM &w, int DBID) {
 
 bool Doc::GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
     const Ui_Kavetta &gui = w.KVGui;
-    const auto page = readPage(w, DBID);
-    if (!page || (!AppendMode && !mayLeavePage(w))) return false;
+    if (!AppendMode && !mayLeavePage(w)) return false;
+    const auto page = readPage(w, DBID);  // not earlier: it may be the one that was just saved
+    if (!page) return false;
     QTextDocument *document = gui.txtDocEditor->document();
     if (AppendMode) {  // the page that is open keeps its kind, and its encryption with what is added
         if (page->encrypted) gui.chkDocEditEncrypt->setChecked(true);
@@ -133,11 +132,10 @@ void Doc::GetDocDataForMailEdit(KavettaM &w, int DBID) {
     if (!row.isEmpty()) show(w, w.KVGui.txtEmailEditor->document(), row[0].toString());
 }
 
-void Doc::CreateNewDocument(KavettaM &w) {
-    const auto once = qScopeGuard([&] { w.flgCreateNewFolder = false; });  // also when this one is cancelled
+void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
     if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
-    const bool folder = w.flgCreateNewFolder, note = !folder && gui.chkDocEditSaveAsNote->isChecked();
+    const bool note = kind ? kind == New::Note : gui.chkDocEditSaveAsNote->isChecked(), folder = kind == New::Folder;
     const int DBID = int(SetIDToUse(w.DBName));
     const auto title = prompt(w, GetMsgHTML(folder ? 3163 : note ? 3164 : 3162));
     if (!title) return;
@@ -147,10 +145,12 @@ void Doc::CreateNewDocument(KavettaM &w) {
     if (!begun && !mayLeavePage(w)) return;
 
     const QString now = timeStamp();
+    gui.tabMainR->show();
     gui.tabMainR->setCurrentIndex(w.tabDocs);
     gui.stabDocs->setCurrentWidget(gui.stabDocEdit);
     setOpenObject(gui.stabDocEdit, DBID);
     gui.chkDocEditEncrypt->setChecked(false);
+    gui.chkDocEditSaveAsNote->setChecked(note);  // not earlier: it is also what the page before was saved as
     gui.txtDocEditor->clear();
     gui.txtDocEditor->insertHtml(title->toHtmlEscaped());
     if (!title->isEmpty()) gui.txtDocEditor->textCursor().insertBlock();  // the user writes below it

@@ -15,9 +15,9 @@ bool GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode);
 void GetDocDataForView(KavettaM &w, int DBID, bool InvoiceMode);
 void GetDocDataForMailEdit(KavettaM &w, int DBID);
 
-// Asks for the title of a new folder (flgCreateNewFolder), a note (when the editor's box for notes is ticked) or a
-// document, and opens it in the editor.
-void CreateNewDocument(KavettaM &w);
+enum class New { Document, Note, Folder };
+// Asks for the title and opens the new page in the editor. Unless told, the editor's box for notes says what it is.
+void CreateNewDocument(KavettaM &w, std::optional<New> kind = {});
 void SaveDoc(KavettaM &w);  // what the editor holds
 
 bool isChanged(KavettaM &w);  // the page in the editor, since it was stored

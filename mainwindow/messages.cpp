@@ -9,11 +9,11 @@
 // While the program starts, the window is not there yet: the box then stands in the middle of the screen.
 static QWidget *parentFor(KavettaM &w) { return w.isVisible() ? &w : nullptr; }
 
-static int showBox(KavettaM &w, const QString &html, QMessageBox::StandardButtons buttons,
+static int showBox(KavettaM &w, const QString &html, const QString &title, QMessageBox::StandardButtons buttons,
                    QMessageBox::StandardButton defaultButton = QMessageBox::NoButton) {
     QMessageBox box(parentFor(w));
-    box.setWindowTitle(w.ProgramName);
-    box.setText(w.msgLine);
+    box.setWindowTitle(title.isEmpty() ? w.ProgramName : title);
+    if (title.isEmpty()) box.setText(w.msgLine);
     box.setInformativeText(w.msgStartFormat + html + w.msgEndFormat);
     box.setStandardButtons(buttons);
     box.setDefaultButton(defaultButton);
@@ -22,14 +22,14 @@ static int showBox(KavettaM &w, const QString &html, QMessageBox::StandardButton
 
 void message(KavettaM &w, int number) { messageHtml(w, GetMsgHTML(number)); }
 
-void messageHtml(KavettaM &w, const QString &html) { showBox(w, html, QMessageBox::Ok); }
+void messageHtml(KavettaM &w, const QString &html, const QString &title) { showBox(w, html, title, QMessageBox::Ok); }
 
-bool ask(KavettaM &w, int number) {
-    return showBox(w, GetMsgHTML(number), QMessageBox::Yes | QMessageBox::No) == QMessageBox::Yes;
+bool ask(KavettaM &w, int number, const QString &title) {
+    return showBox(w, GetMsgHTML(number), title, QMessageBox::Yes | QMessageBox::No) == QMessageBox::Yes;
 }
 
 bool endAllTheSame(KavettaM &w, const QString &reasonHtml) {
-    return showBox(w, reasonHtml + "<br><br>" + GetMsgHTML(9104), QMessageBox::Yes | QMessageBox::No,
+    return showBox(w, reasonHtml + "<br><br>" + GetMsgHTML(9104), {}, QMessageBox::Yes | QMessageBox::No,
                    QMessageBox::No) == QMessageBox::Yes;
 }
 

@@ -10,8 +10,9 @@ class KavettaM;
 
 // Every box and prompt of the window. Numbers are those of the language pack.
 void message(KavettaM &w, int number);
-void messageHtml(KavettaM &w, const QString &html);
-bool ask(KavettaM &w, int number);
+// A box with a title of its own needs no line above its text.
+void messageHtml(KavettaM &w, const QString &html, const QString &title = {});
+bool ask(KavettaM &w, int number, const QString &title = {});
 // Whether the program is to end though something could not be saved. The Return key says no.
 bool endAllTheSame(KavettaM &w, const QString &reasonHtml);
 // The text that was entered, or none when the prompt was cancelled.

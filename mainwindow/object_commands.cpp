@@ -5,33 +5,22 @@
 #include "mainwindow/objects.h"
 #include "tree/removal.h"
 
-namespace {
-
-enum class New { Document, Note, Folder };
-void makeNew(KavettaM &w, New kind) {
-    w.flgCreateNewFolder = kind == New::Folder;
-    w.KVGui.chkDocEditSaveAsNote->setChecked(kind == New::Note);
-    Doc::CreateNewDocument(w);
-}
-
-void goOnWriting(KavettaM &w) { w.KVGui.txtDocEditor->setFocus(Qt::TabFocusReason); }
-
-}  // namespace
+static void goOnWriting(KavettaM &w) { w.KVGui.txtDocEditor->setFocus(Qt::TabFocusReason); }
 
 void KavettaM::on_actionNewDocument_triggered(bool) { on_xbtnNewDocument_clicked(); }
-void KavettaM::on_actionNewNote_triggered(bool) { makeNew(*this, New::Note); }
-void KavettaM::on_actionNewFolder_triggered(bool) { makeNew(*this, New::Folder); }
+void KavettaM::on_actionNewNote_triggered(bool) { Doc::CreateNewDocument(*this, Doc::New::Note); }
+void KavettaM::on_actionNewFolder_triggered(bool) { Doc::CreateNewDocument(*this, Doc::New::Folder); }
 
 void KavettaM::on_xbtnNewDocument_clicked(bool) {
-    makeNew(*this, New::Document);
+    Doc::CreateNewDocument(*this, Doc::New::Document);
     goOnWriting(*this);
 }
 void KavettaM::on_xbtnNewNote_clicked(bool) {
-    makeNew(*this, New::Note);
+    Doc::CreateNewDocument(*this, Doc::New::Note);
     goOnWriting(*this);
 }
 void KavettaM::on_xbtnNewFolder_clicked(bool) {
-    makeNew(*this, New::Folder);
+    Doc::CreateNewDocument(*this, Doc::New::Folder);
     goOnWriting(*this);
 }
 

@@ -1,6 +1,5 @@
 #include "mainwindow/objects.h"
 
-#include <QMessageBox>
 #include <QWebEngineCookieStore>
 #include <QWebEngineProfile>
 #include <QWebEngineView>
@@ -179,14 +178,10 @@ void KVObject::Properties(KavettaM &w) {
     }
     if (!row.isEmpty() && (type == Entry::Track || type >= 200)) format = row[5].toString();
 
-    QMessageBox box(&w);
-    box.setWindowTitle("\t\t\t\t Properties \t\t\t\t");
-    box.setInformativeText(w.msgStartFormat + QString("<b>Display name:</b> %1<br><b>DBID:</b> %2<br>"
-                                                      "<b>Belongs or is child of DBID:</b> %3<br>"
-                                                      "<b>FormatType:</b> %4<br><b>DBSize in bytes:</b> %5")
-                                                  .arg(item->text(0).toHtmlEscaped(),
-                                                       QString::number(row.value(0).toInt()),
-                                                       QString::number(row.value(2).toInt()), format.toHtmlEscaped(),
-                                                       QString::number(size)));
-    box.exec();
+    messageHtml(w,
+                QString("<b>Display name:</b> %1<br><b>DBID:</b> %2<br><b>Belongs or is child of DBID:</b> %3<br>"
+                        "<b>FormatType:</b> %4<br><b>DBSize in bytes:</b> %5")
+                    .arg(item->text(0).toHtmlEscaped(), QString::number(row.value(0).toInt()),
+                         QString::number(row.value(2).toInt()), format.toHtmlEscaped(), QString::number(size)),
+                "\t\t\t\t Properties \t\t\t\t");
 }

@@ -137,10 +137,8 @@ void KavettaM::on_btnOSEnvSetDefaultAppFileExt_clicked(bool) {
 #endif
     const QString extensions =
         ".7zip .7zp .aac .bmp .c .cfg .css .csv .dat .db .doc .docm .docx .gz .gzip .htm .html .ics .jpg .log .mov "
-        ".mp3 "
-        ".mp4 .odf .odp .ods .odt .oga .ogg .ogv .pdf .png .ppt .pptm .pptx .rar .rtf .tar .tif .tgz .txt .vcf .vcs "
-        ".vsd "
-        ".vsdm .vsdx .wav .wri .xlm .xls .xlsm .xlsx .xml .Z .zip";
+        ".mp3 .mp4 .odf .odp .ods .odt .oga .ogg .ogv .pdf .png .ppt .pptm .pptx .rar .rtf .tar .tif .tgz .txt .vcf "
+        ".vcs .vsd .vsdm .vsdx .wav .wri .xlm .xls .xlsm .xlsx .xml .Z .zip";
     KVGui.cbxOSEnvAppFileExtRelation->clear();
     for (const QString &extension : extensions.split(' '))
         KVGui.cbxOSEnvAppFileExtRelation->addItem(extension + opensWith + opener);

@@ -76,7 +76,6 @@ struct MainState {
     // Editing and search
     bool flgSpellCheck = false;
     std::unique_ptr<SpellDictionary> Dict;  // the one loaded last
-    bool flgCreateNewFolder = false;
     int FindDirection = 0;
     QString EditFindStr;
     QPointer<QCompleter> mcCompleter;  // the contacts, for fields that take an address

@@ -1,6 +1,5 @@
 // How the window looks: its four regions, full screen, widget mode, preview mode, icon sizes.
 #include <QGuiApplication>
-#include <QMessageBox>
 #include <QScreen>
 #include <QToolTip>
 #include <QWebEngineView>
@@ -8,6 +7,7 @@
 
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
 
 static void toggle(QWidget *bar) { bar->setVisible(!bar->isVisible()); }
 
@@ -70,12 +70,7 @@ void KavettaM::on_btnTransparacyLess_clicked(bool) { setWindowOpacity(qMin(1.0, 
 void KavettaM::on_btnTransparacyMore_clicked(bool) { setWindowOpacity(qMax(0.3, windowOpacity() - 0.1)); }
 void KavettaM::on_btnHidePreview_clicked(bool) { winPreview.hide(); }
 
-void KavettaM::on_actionHowToGetHelp_triggered(bool) {
-    QMessageBox box(this);
-    box.setWindowTitle("How to get help");
-    box.setInformativeText(msgStartFormat + GetMsgHTML(3121));
-    box.exec();
-}
+void KavettaM::on_actionHowToGetHelp_triggered(bool) { messageHtml(*this, GetMsgHTML(3121), "How to get help"); }
 
 void KavettaM::on_actionToggleScreenView_triggered(bool) { ToggleFullScreen(); }
 void KavettaM::on_actionToggleScreenView2_triggered(bool) { ToggleFullScreen(); }

@@ -1,5 +1,6 @@
 #include <QToolTip>
 
+#include "core/kinds.h"
 #include "lang/widget_texts.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/objects.h"
@@ -138,15 +139,22 @@ void Objects::asksBeforeUnsavedTextGoes() {
         DialogAnswers answers({"First", "Second", "cancel", "Second", "save", "Third"});
         gui().actionNewDocument->trigger();
         gui().txtDocEditor->insertPlainText(" draft");
-        gui().actionNewDocument->trigger();  // no, stay
+        gui().actionNewNote->trigger();  // no, stay
         QCOMPARE(gui().txtDocEditTitle->text(), "First");
         QVERIFY(!stored().contains("draft"));
-        gui().actionNewDocument->trigger();  // save it
+        gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(Root::Documents));
+        gui().actionNewNote->trigger();  // save it, as the document that it is
         QVERIFY(stored().contains("draft"));
+        QCOMPARE(db().value("select docType from DocObj where docDisplayName='First'").toInt(), 3);
+        QVERIFY(gui().chkDocEditSaveAsNote->isChecked());
+        QCOMPARE(itemId(gui().tvKavetta->currentItem()->parent()), int(Root::Documents));
         gui().actionNewDocument->trigger();  // nothing was written
     }
+    DialogAnswers answers({"save", "save"});
+    gui().txtDocEditor->insertPlainText(" next to");
+    gui().actionEdit->trigger();  // the page that is open already
+    QVERIFY(gui().txtDocEditor->toPlainText().contains("next to"));
     gui().txtDocEditor->insertPlainText(" last words");
-    DialogAnswers answers({"save"});
     restart();
     QVERIFY(db().value("select docData from DocObj where docDisplayName='Third'").toString().contains("last words"));
 }
@@ -233,7 +241,11 @@ void Objects::renamingReachesTheStoredObject() {
         w().RenameObj();
         QVERIFY(db().value(QString("select %1=:id").arg(columns), {{"id", DBID}}).toString().startsWith("it's"));
     }
-    DialogAnswers answers({"ok"});
+    DialogAnswers answers({"Draft", "Final", "ok"});
+    gui().actionNewDocument->trigger();
+    gui().actionRename->trigger();
+    gui().btnSaveDoc->click();  // the page is still open and was named "Draft"
+    QCOMPARE(gui().tvKavetta->currentItem()->text(0), "Final");
     gui().tvKavetta->setCurrentItem(AddItemToTree(w(), nullptr, 5002, "2026-001", 10));
     w().RenameObj();
 }

@@ -270,6 +270,9 @@ private slots:
         QCOMPARE(gui().txtDF->fontWeight(), 85);
         QVERIFY(gui().btnBold->isChecked());
         QCOMPARE(page(), before);
+        gui().xbtnSaveTreeview->click();
+        QTest::keyClicks(w().focusWidget(), "s");  // the user writes on
+        QCOMPARE(gui().txtDF->toPlainText(), "Breads");
         select("End", "End");
         QVERIFY(gui().btnBold->isChecked());  // the caret moved in the other editor
     }

@@ -15,7 +15,7 @@
 #include "tree/tree.h"
 
 void KavettaM::on_actionScanDBForOrphans_triggered(bool) {
-    if (DBOpenWentFine && ask(*this, 3120)) DB::ScanDBForOrphans(*this);
+    if (DBOpenWentFine && ask(*this, 3120, "Kavetta scan DB")) DB::ScanDBForOrphans(*this);
 }
 
 void KavettaM::on_actionCollapseParent_triggered(bool) { KVTree::CollapseParent(*this); }
@@ -52,6 +52,8 @@ void KavettaM::RenameObj() {
     for (const QString &column : kind.names) columns << column + " = :name";
     Database(DBName).run("update " + kind.table + " set " + columns.join(", ") + " where " + kind.key + " = :DBID",
                          {{"name", item->text(0)}, {"DBID", itemId(item)}});
+    // The next save of the open page would bring its old name back.
+    if (itemId(item) == openObject(KVGui.stabDocEdit)) KVGui.txtDocEditTitle->setText(item->text(0));
 }
 
 static void rename(KavettaM &w) {
