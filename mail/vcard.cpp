@@ -7,11 +7,10 @@
 #include "packages/encryption.h"
 
 QString Contact::CreateVCFData(KavettaM &w, int DBID) {
-    const Row contact = Database(w.DBName)
-                            .row(
-                                "select mcNickName, mcMailAddress, mcPhone, mcOrganisation, mcNotes from MailContacts "
-                                "where mcID=:DBID limit 1",
-                                {{"DBID", DBID}});
+    const Row contact = Database(w.DBName).row(
+        "select mcNickName, mcMailAddress, mcPhone, mcOrganisation, mcNotes from MailContacts "
+        "where mcID=:DBID limit 1",
+        {{"DBID", DBID}});
     QTextDocument notes;
     notes.setHtml(QString::fromUtf8(Decrypt::DecryptData(w, contact.value(4).toByteArray()).value_or("")));
     QString note = notes.toPlainText();
