@@ -22,8 +22,8 @@ std::unique_ptr<Player> Player::create(const QString &proxy) {
     Library *vlc = player->vlc.get();
     if (!vlc->file.load()) return nullptr;
     if (!proxy.isEmpty()) qputenv("http_proxy", proxy.toUtf8());  // the library has no option for it any more
-    const char *options[] = {"--no-xlib"};
-    vlc->instance = VLC(libvlc_new)(1, options);
+    const char *options[] = {"--no-xlib", "--quiet"};
+    vlc->instance = VLC(libvlc_new)(2, options);
     if (!vlc->instance) return nullptr;
     vlc->player = VLC(libvlc_media_player_new)(vlc->instance);
     return vlc->player ? std::move(player) : nullptr;
