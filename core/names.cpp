@@ -35,3 +35,10 @@ QString CUTTime(int tzHour, int tzMinute, int CUTHourOffset, int CUTMinuteOffset
 }
 
 QString timeStamp(const QDateTime &time) { return QLocale::c().toString(time, "yyyy_MMM_dd_HH:mm"); }
+
+bool isMonospace(const QString &fontFamily) {
+    for (const char *word :
+         {"mono", "menlo", "monaco", "osaka", "pcmyung", "courier", "console", "consolas", "typewriter"})
+        if (fontFamily.contains(QLatin1String(word), Qt::CaseInsensitive)) return true;
+    return false;
+}

@@ -9,6 +9,8 @@ QString NameSanatize(const QString &xData);  // safe as a display name
 // File systems take names of 255 bytes at most, mail subjects are longer. Shortens the part before the extension.
 QString shortFileName(const QString &name);
 
+bool isMonospace(const QString &fontFamily);  // by its name
+
 // The time of day in UTC as "hhmm", from the local time and its offset (2, 0 for two hours ahead of UTC). With the
 // offsets negated it leads back to the local time.
 QString CUTTime(int tzHour, int tzMinute, int CUTHourOffset, int CUTMinuteOffset);

@@ -4,6 +4,7 @@
 #include <QTextEdit>
 #include <functional>
 
+#include "core/names.h"
 #include "editor/edit.h"
 #include "mainwindow/kavettam.h"
 
@@ -71,13 +72,6 @@ void sizeInPoints(QTextCharFormat &format) {
     const int adjustment = format.intProperty(QTextFormat::FontSizeAdjustment) + 1;
     if (!format.hasProperty(QTextFormat::FontSizeAdjustment) || adjustment < 0 || adjustment > 2) return;
     setSize(format, points[adjustment]);
-}
-
-bool isMonospace(const QString &family) {
-    for (const char *word :
-         {"mono", "menlo", "monaco", "osaka", "pcmyung", "courier", "console", "consolas", "typewriter"})
-        if (family.contains(QLatin1String(word), Qt::CaseInsensitive)) return true;
-    return false;
 }
 
 // Web pages spread their lines; ours stand close.

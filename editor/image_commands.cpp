@@ -28,7 +28,7 @@ void KavettaM::on_btnImageRotate_clicked(bool) {
 void KavettaM::on_btnImageDelete_clicked(bool) {
     const int DBID = openObject(KVGui.tabImages);
     if (DBID <= 0) return;
-    if (!KVGui.tvKavetta->find(DBID))
+    if (!KVTree::TreeViewNodeSearchByID(*this, DBID))
         throw Failure("This picture has no place in the tree, where it could be deleted.");
     KVTree::WhereAmI(*this);
     Image::Clear(*this);  // an object that a page shows is not deleted

@@ -11,6 +11,7 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/objects.h"
 #include "packages/encryption.h"
+#include "tree/tree.h"
 
 namespace {
 
@@ -175,7 +176,7 @@ void Image::ResizeApply(KavettaM &w) {
     Database db(w.DBName);
     const Row row = db.row("select binDisplayName, binData from binObj where binID=:binID", {{"binID", DBID}});
     if (row.isEmpty()) throw Failure("This picture is no longer in the database.");
-    QTreeWidgetItem *item = gui.tvKavetta->find(DBID);
+    QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
     const Target target = targetFor(item ? item->text(0) : row[0].toString());
     QBuffer encoded;
     if (!picture.save(&encoded, target.format) || encoded.data().isEmpty())
@@ -191,6 +192,10 @@ void Image::ResizeApply(KavettaM &w) {
          {"binData", data},
          {"binID", DBID}});
     if (item) item->setText(0, target.name);
+    if (!w.ImageIsResized) {
+        GetImageData(w, DBID);  // it may fit the page otherwise now
+        return;
+    }
     gui.txtImageResizeValue->setText("100");
     w.ImageIsRotated = 0;
     w.ImageIsResized = false;

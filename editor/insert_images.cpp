@@ -49,14 +49,14 @@ int KVObject::SaveImageFromClipBoard(KavettaM &w, const QString &SuggestedName) 
     const QImage picture = QGuiApplication::clipboard()->image();
     if (picture.isNull()) return -1;
     const QString name = SuggestedName.isEmpty() ? "Kavetta Screenshot " + QString::number(DBID) : SuggestedName;
-    addPicture(w, w.KVGui.tvKavetta->find(Root::New), Root::New, DBID, name, picture);
+    addPicture(w, KVTree::TreeViewNodeSearchByID(w, Root::New), Root::New, DBID, name, picture);
     return DBID;
 }
 
 void Edit::InsertImage(KavettaM &w) {
     const ActiveEditor active = GetActiveEditor(w);
     const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
-    QTreeWidgetItem *page = w.KVGui.tvKavetta->find(active.DBID);
+    QTreeWidgetItem *page = KVTree::TreeViewNodeSearchByID(w, active.DBID);
     if (active.DBID <= Root::New || !active.txtEditor || active.txtEditor->isReadOnly() || !page) return;
     if (!item || !isImage(itemType(item))) return;
     const int copy = CopyObject(w, page, itemId(item), item->text(0), itemType(item));
@@ -73,11 +73,11 @@ struct Place {
 };
 static Place placeFor(KavettaM &w, const Edit::ActiveEditor &active) {
     const Ui_Kavetta &gui = w.KVGui;
-    QTreeWidgetItem *fresh = gui.tvKavetta->find(Root::New);
+    QTreeWidgetItem *fresh = KVTree::TreeViewNodeSearchByID(w, Root::New);
     if (active.txtEditor == gui.txtDF) return {fresh, Root::New, "DFImage.png"};
     if (active.txtEditor == gui.txtEmailAccountsSignature)
         return {fresh, gui.stabSetupEmailAccounts->whatsThis().toInt(), "SignatureImage.png"};
-    QTreeWidgetItem *page = active.DBID > Root::New ? gui.tvKavetta->find(active.DBID) : nullptr;
+    QTreeWidgetItem *page = active.DBID > Root::New ? KVTree::TreeViewNodeSearchByID(w, active.DBID) : nullptr;
     return {page, active.DBID, page ? page->text(0) : QString()};
 }
 
@@ -90,7 +90,7 @@ static void insertNewPicture(KavettaM &w, const QImage &picture) {
     const auto name = prompt(w, GetMsgHTML(3030), place.name + QString::number(DBID) + ".png");
     if (!name) return;
     // Stored first: a text must not name a picture that isn't there.
-    addPicture(w, w.KVGui.tvKavetta->find(parent), place.owner, DBID, *name, picture);
+    addPicture(w, KVTree::TreeViewNodeSearchByID(w, parent), place.owner, DBID, *name, picture);
     insertPicture(active.txtEditor, picture, DBID);
 }
 

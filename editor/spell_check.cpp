@@ -2,13 +2,13 @@
 #include <QTextEdit>
 #include <QWebEngineView>
 
+#include "editor/spell_check.h"
 #include "core/paths.h"
 #include "editor/edit.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/objects.h"
-#include "editor/spell_check.h"
 
 namespace {
 

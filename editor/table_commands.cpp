@@ -4,8 +4,8 @@
 #include <QTextTable>
 
 #include "editor/edit.h"
-#include "lang/texts.h"
 #include "editor/format_commands.h"
+#include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 

@@ -2,16 +2,15 @@
 #include <QDateTime>
 #include <QDesktopWidget>
 #include <QDragEnterEvent>
-#include <QMessageBox>
 #include <QShortcut>
 #include <QTimeZone>
 
+#include "editor/clipboard_commands.h"
+#include "editor/format_commands.h"
 #include "editor/richtext.h"
 #include "lang/texts.h"
 #include "lang/widget_texts.h"
-#include "editor/clipboard_commands.h"
 #include "mainwindow/context_menus.h"
-#include "editor/format_commands.h"
 #include "mainwindow/icons.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"

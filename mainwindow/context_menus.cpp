@@ -1,12 +1,12 @@
 #include <QCursor>
 #include <QToolTip>
 
+#include "mainwindow/context_menus.h"
 #include "core/kinds.h"
 #include "editor/edit.h"
-#include "mainwindow/context_menus.h"
+#include "editor/spell_check.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "editor/spell_check.h"
 
 static void popUp(QMenu *menu) {
     QToolTip::hideText();

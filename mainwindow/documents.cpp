@@ -1,6 +1,5 @@
 #include "mainwindow/documents.h"
 
-#include <QMessageBox>
 #include <QTextBlockFormat>
 #include <QTextDocumentFragment>
 
@@ -60,16 +59,13 @@ bool Doc::mayLeavePage(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     const bool isNew = openObject(gui.stabDocEdit) < 0;
     const QString title = isNew ? "Untitled" : gui.txtDocEditTitle->text().toHtmlEscaped();
-    QMessageBox box(QMessageBox::NoIcon, w.ProgramName, w.msgLine,
-                    QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel, &w);
-    box.setInformativeText(w.msgStartFormat + GetMsgHTML(9103).replace("_Title_", title) + w.msgEndFormat);
-    const int answer = box.exec();
-    if (answer != QMessageBox::Save) return answer == QMessageBox::Discard;
+    const auto save = askToSave(w, GetMsgHTML(9103).replace("_Title_", title));
+    if (!save || !*save) return save.has_value();
     const QTreeWidgetItem *current = gui.tvKavetta->currentItem();
     const int chosen = current ? itemId(current) : -1;
     isNew ? CreateNewDocument(w) : SaveDoc(w);
-    gui.tvKavetta->setCurrentItem(gui.tvKavetta->find(chosen));  // saving went to the page's own item
-    return !isChanged(w);                                        // no title, no document
+    gui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(w, chosen));  // saving went to the page's own item
+    return !isChanged(w);                                                      // no title, no document
 }
 
 QString Doc::GetDocDataOnly(KavettaM &w, int DBID) {
@@ -167,7 +163,7 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
     // Its kind and owner are settled by the first save. The tree must know it from the moment it is there.
     const QString html = gui.txtDocEditor->document()->toHtml("utf-8");
     QTreeWidgetItem *parent = gui.tvKavetta->currentItem();
-    if (!parent) parent = gui.tvKavetta->find(Root::Documents);
+    if (!parent) parent = KVTree::TreeViewNodeSearchByID(w, Root::Documents);
     Database db(w.DBName);
     db.transaction([&] {
         db.insert("DocObj",
@@ -192,7 +188,7 @@ void Doc::SaveDoc(KavettaM &w) {
     if (encrypt) data = QString::fromUtf8(Encrypt::EncryptData(w, data.toUtf8()));
 
     Database db(w.DBName);
-    QTreeWidgetItem *item = gui.tvKavetta->find(DBID);
+    QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
     const QVariant owner = item && item->parent()
                                ? itemId(item->parent())
                                : db.value("select docBelongsToID from DocObj where docID=:DBID", {{"DBID", DBID}});

@@ -7,6 +7,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/objects.h"
 #include "mainwindow/web.h"
+#include "tree/tree.h"
 
 void KavettaM::DocLinkClicked(const QUrl &link) {
     QString text = link.toString();
@@ -19,7 +20,7 @@ void KavettaM::DocLinkClicked(const QUrl &link) {
 }
 
 void KavettaM::OpenLinkClicked(int DBID) {
-    const QTreeWidgetItem *item = KVGui.tvKavetta->find(DBID);
+    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(*this, DBID);
     if (DBID <= 0 || !item || itemType(item) < 0) return;
     if (itemType(item) == Entry::Note)
         return QToolTip::showText(QCursor::pos(), Doc::GetDocDataOnly(*this, DBID), this);

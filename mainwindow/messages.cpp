@@ -28,6 +28,12 @@ bool ask(KavettaM &w, int number, const QString &title) {
     return showBox(w, GetMsgHTML(number), title, QMessageBox::Yes | QMessageBox::No) == QMessageBox::Yes;
 }
 
+std::optional<bool> askToSave(KavettaM &w, const QString &html) {
+    const int answer = showBox(w, html, {}, QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel);
+    if (answer != QMessageBox::Save && answer != QMessageBox::Discard) return {};  // dismissed in whatever way
+    return answer == QMessageBox::Save;
+}
+
 bool endAllTheSame(KavettaM &w, const QString &reasonHtml) {
     return showBox(w, reasonHtml + "<br><br>" + GetMsgHTML(9104), {}, QMessageBox::Yes | QMessageBox::No,
                    QMessageBox::No) == QMessageBox::Yes;
@@ -44,6 +50,14 @@ std::optional<QString> prompt(KavettaM &w, const QString &labelHtml, const QStri
     if (dialog.exec() != QDialog::Accepted) return {};
     const QString text = dialog.textValue();
     return text.isNull() ? "" : text;
+}
+
+QString firstLines(const QStringList &htmlLines, const QString &lineBreak) {
+    const int shown = 12;
+    QString html;
+    for (const QString &line : htmlLines.mid(0, shown)) html += lineBreak + line;
+    if (htmlLines.size() > shown) html += lineBreak + QString("and %1 more").arg(htmlLines.size() - shown);
+    return html;
 }
 
 bool databaseIsOpen(KavettaM &w) {

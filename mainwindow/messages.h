@@ -13,11 +13,16 @@ void message(KavettaM &w, int number);
 // A box with a title of its own needs no line above its text.
 void messageHtml(KavettaM &w, const QString &html, const QString &title = {});
 bool ask(KavettaM &w, int number, const QString &title = {});
+// Lets the user save before something is lost; none when he wants to stay.
+std::optional<bool> askToSave(KavettaM &w, const QString &html);
 // Whether the program is to end though something could not be saved. The Return key says no.
 bool endAllTheSame(KavettaM &w, const QString &reasonHtml);
 // The text that was entered, or none when the prompt was cancelled.
 std::optional<QString> prompt(KavettaM &w, const QString &labelHtml, const QString &proposal = {},
                               QSize size = {400, 100}, QLineEdit::EchoMode echo = QLineEdit::Normal);
+
+// Lines for the end of a message, and how many more there are when they are too many to read
+QString firstLines(const QStringList &htmlLines, const QString &lineBreak = "<br>");
 
 // Whether commands may work on the database. Tells the user (3016) when not.
 bool databaseIsOpen(KavettaM &w);

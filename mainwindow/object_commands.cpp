@@ -4,6 +4,7 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/objects.h"
 #include "tree/removal.h"
+#include "tree/tree.h"
 
 static void goOnWriting(KavettaM &w) { w.KVGui.txtDocEditor->setFocus(Qt::TabFocusReason); }
 
@@ -43,14 +44,14 @@ void KavettaM::on_btnDocEditViewAndTest_clicked(bool) {
 }
 
 void KavettaM::on_actionDocViewEdit_triggered(bool) {
-    QTreeWidgetItem *item = KVGui.tvKavetta->find(openObject(KVGui.stabDocView));
+    QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(*this, openObject(KVGui.stabDocView));
     if (!item) return;
     KVGui.tvKavetta->setCurrentItem(item);
     KVObject::EditObj(*this, false);
 }
 
 void KavettaM::on_btnDocumentEditDelete_clicked(bool) {
-    QTreeWidgetItem *item = KVGui.tvKavetta->find(openObject(KVGui.stabDocEdit));
+    QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(*this, openObject(KVGui.stabDocEdit));
     if (!item) return;
     KVGui.txtDocEditTitle->clear();
     KVGui.txtDocEditor->clear();

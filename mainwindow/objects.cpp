@@ -82,7 +82,7 @@ void open(KavettaM &w, int type, int DBID, QList<int> bookmarks) {
     } else if (type == Entry::Bookmark) {
         bookmarks << DBID;  // one that leads back to itself ends there
         const int target = GetBinData(w, DBID).binData.toInt();
-        const QTreeWidgetItem *item = gui.tvKavetta->find(target);
+        const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, target);
         if (target > 0 && item && !bookmarks.contains(target)) open(w, itemType(item), target, bookmarks);
     } else if (isImage(type)) {
         Image::Open(w, DBID);
@@ -110,7 +110,7 @@ void KVObject::ViewSelected(KavettaM &w) {
     const int DBID = hit->data(IdRole).toInt();
     bool isNumber = false;
     const int type = hit->data(TypeRole).toInt(&isNumber);
-    if (QTreeWidgetItem *item = gui.tvKavetta->find(DBID)) {
+    if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID)) {
         gui.tvKavetta->setCurrentItem(item);
         gui.tabMainL->setCurrentWidget(gui.tabTreeView);
     }

@@ -5,19 +5,19 @@
 #include <QDir>
 #include <QFileDialog>
 
+#include "core/names.h"
 #include "core/paths.h"
 #include "core/schema.h"
 #include "core/secrets.h"
-#include "core/names.h"
 #include "editor/styles.h"
 #include "lang/texts.h"
 #include "mainwindow/documents.h"
 #include "mainwindow/dont_forget.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "transfer/watched_folder.h"
 #include "mainwindow/settings.h"
 #include "planning/calendar.h"
+#include "transfer/watched_folder.h"
 #include "tree/navigate.h"
 #include "tree/tags.h"
 #include "tree/tree.h"
@@ -69,20 +69,20 @@ static bool askDataPasswords(KavettaM &w, Database &db) {
     if (!db.hasTable("KVEncryption")) return true;
     const Row verifiers = db.row("select * from KVEncryption");
     struct Question {
-        QString verifier;
-        int label, mismatch;
+        QString verifier, label, mismatch;
         QString &password;
     };
-    for (const Question &question : {Question{verifiers.value(0).toString(), 3160, 3010, w.PasswdPrivate},
-                                     Question{verifiers.value(1).toString(), 3161, 3011, w.PasswdPublic}}) {
+    for (const Question &question :
+         {Question{verifiers.value(0).toString(), GetMsgHTML(3160), GetMsgHTML(3010), w.PasswdPrivate},
+          Question{verifiers.value(1).toString(), GetMsgHTML(3161), GetMsgHTML(3011), w.PasswdPublic}}) {
         if (!isVerifier(question.verifier)) continue;
-        const auto typed = prompt(w, GetMsgHTML(question.label), {}, {400, 100}, QLineEdit::Password);
+        const auto typed = prompt(w, question.label, {}, {400, 100}, QLineEdit::Password);
         if (!typed) return false;
         if (passwordMatches(*typed, question.verifier)) {
             question.password = *typed;
         } else {
             question.password = "PasswdDidNotMatch";
-            message(w, question.mismatch);
+            messageHtml(w, question.mismatch);
         }
     }
     return true;

@@ -25,3 +25,5 @@ void KavettaM::on_actionAboutKavetta_triggered(bool) {
     messageHtml(*this,
                 GetMsgHTML(3138).replace("_ProgramName_", ProgramName).replace("_ProgramVersion_", ProgramVersion));
 }
+
+void KavettaM::on_btnTest_clicked(bool) { QTextStream(stdout) << "Test....\n"; }

@@ -164,6 +164,7 @@ void KavettaM::on_btnImportsAddExclusion_clicked(bool) {
     KVGui.cbxImportsExclusionList->addItem(KVGui.txtImportsExclude->text());
     KVGui.cbxImportsExclusionList->setCurrentIndex(KVGui.cbxImportsExclusionList->count() - 1);
 }
+void KavettaM::on_txtImportsExclude_returnPressed() { on_btnImportsAddExclusion_clicked(); }
 
 void KavettaM::on_btnImportsDeleteExclusion_clicked(bool) {
     KVGui.cbxImportsExclusionList->removeItem(KVGui.cbxImportsExclusionList->currentIndex());

@@ -9,8 +9,8 @@
 #include <memory>
 
 #include "core/spelling.h"
-#include "transfer/watched_folder.h"
 #include "media/player.h"
+#include "transfer/watched_folder.h"
 
 // An item hung into the tree, as the journal and the queue of a mail run keep it
 struct TreeAddition {

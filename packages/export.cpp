@@ -86,15 +86,14 @@ void saveAll(KavettaM &w, const QVector<Object> &objects) {
     progress->show();
     QStringList taken;
     for (int i = 0; i < objects.size(); ++i) {
-        if (!SaveBinDataAs(w, folder, objects[i].DBID, objects[i].type, objects[i].name)) taken << objects[i].name;
+        if (!SaveBinDataAs(w, folder, objects[i].DBID, objects[i].type, objects[i].name))
+            taken << objects[i].name.toHtmlEscaped();
         progress->setValue(i);
     }
     QString summary = GetMsgHTML(3028);
-    const int shown = 12;
     if (!taken.isEmpty())
-        summary += "<br><br>These were <b>not saved</b>, because the folder already has files with their names:";
-    for (const QString &name : taken.mid(0, shown)) summary += "<br>" + name.toHtmlEscaped();
-    if (taken.size() > shown) summary += QString("<br>and %1 more").arg(taken.size() - shown);
+        summary += "<br><br>These were <b>not saved</b>, because the folder already has files with their names:" +
+                   firstLines(taken);
     messageHtml(w, summary);
 }
 

@@ -4,6 +4,7 @@
 #include <QTextStream>
 
 #include "core/database.h"
+#include "core/names.h"
 
 namespace {
 
@@ -20,13 +21,6 @@ Note:
 
 
 )";
-
-bool isMonospace(const QString &family) {
-    for (const char *word :
-         {"mono", "menlo", "monaco", "osaka", "pcmyung", "courier", "console", "consolas", "typewriter"})
-        if (family.contains(word, Qt::CaseInsensitive)) return true;
-    return false;
-}
 
 struct Fonts {
     QString proportional, monospace;  // "font-family:'Arial'; font-size:10pt;"

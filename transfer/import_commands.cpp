@@ -53,11 +53,8 @@ struct Stored {
 bool isSmall(const QString &path) { return QFileInfo(existingPath(path)).size() < 4 << 20; }
 
 QString summary(const QStringList &reasons) {
-    const int shown = 12;
-    QString html = reasons.size() == 1 ? "This was not imported:" : "These were not imported:";
-    for (const QString &line : reasons.mid(0, shown)) html += "<br><br>" + line;
-    if (reasons.size() > shown) html += QString("<br><br>and %1 more.").arg(reasons.size() - shown);
-    return html;
+    return (reasons.size() == 1 ? "This was not imported:" : "These were not imported:") +
+           firstLines(reasons, "<br><br>");
 }
 
 }  // namespace
@@ -119,8 +116,8 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
         const JournalOff journalled(*this);
         for (const auto &[item, given, path] : qAsConst(together)) {
             const QString name = QFileInfo(path).fileName();
-            QTreeWidgetItem *added =
-                AddItemToTree(*this, tree->find(parent), item.DBID, item.DisplayName, item.EntryType);
+            QTreeWidgetItem *added = AddItemToTree(*this, KVTree::TreeViewNodeSearchByID(*this, parent), item.DBID,
+                                                   item.DisplayName, item.EntryType);
             if (const QString icon = KVTree::iconOfFile(name); !icon.isEmpty()) added->setIcon(0, KVTree::icon(icon));
             ids << item.DBID;
             if (const auto watched = FilesFromWatchDir.find(path); watched != FilesFromWatchDir.end())
@@ -133,7 +130,7 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
         }
         if (ShowProgressBar) KVGui.pbarKavetta->setValue(ids.size());
     }
-    if (!ids.isEmpty()) tree->setCurrentItem(tree->find(ids.last()));
+    if (!ids.isEmpty()) tree->setCurrentItem(KVTree::TreeViewNodeSearchByID(*this, ids.last()));
     if (!refused.isEmpty()) {
         Refused these(summary(reasons), Failure::Html);
         these.files = refused;
@@ -163,7 +160,3 @@ void KavettaM::on_btnImportDropped_clicked(bool) {
     const auto emptied = qScopeGuard([this] { KVGui.lstDroppedFiles->clear(); });
     ImportFiles(std::exchange(DroppedFiles, {}), true, true);
 }
-
-void KavettaM::on_txtImportsExclude_returnPressed() { on_btnImportsAddExclusion_clicked(); }
-
-void KavettaM::on_btnTest_clicked(bool) { QTextStream(stdout) << "Test....\n"; }

@@ -11,6 +11,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "packages/encryption.h"
+#include "tree/tree.h"
 
 namespace {
 
@@ -55,7 +56,7 @@ void start(const QString &program, const QString &argument) {
 }  // namespace
 
 void KavettaM::ShowOrPlayData(int tviType, int DBID) {
-    QTreeWidgetItem *item = KVGui.tvKavetta->find(DBID);
+    QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(*this, DBID);
     if (!item || !databaseIsOpen(*this)) return;
     KVGui.tvKavetta->setCurrentItem(item);
     storeEditsOf(*this, DBID);

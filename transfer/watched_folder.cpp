@@ -123,7 +123,7 @@ void importFiles(KavettaM &w, const QStringList &paths) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
     const QTreeWidgetItem *current = tree.currentItem();
     const int before = current ? itemId(current) : -1;
-    tree.setCurrentItem(tree.find(Root::New));
+    tree.setCurrentItem(KVTree::TreeViewNodeSearchByID(w, Root::New));
     const auto removeStored = qScopeGuard([&] {
         for (const QString &path : paths)
             if (WatchedFile &file = w.FilesFromWatchDir[path]; !file.waits && !hasChanged(file, path))
@@ -132,7 +132,7 @@ void importFiles(KavettaM &w, const QStringList &paths) {
     try {
         w.ImportFiles(paths, false, true);
     } catch (...) {
-        tree.setCurrentItem(tree.find(before));
+        tree.setCurrentItem(KVTree::TreeViewNodeSearchByID(w, before));
         throw;
     }
 }

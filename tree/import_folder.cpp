@@ -120,12 +120,9 @@ Result importFolders(KavettaM &w, const QVector<Folder> &folders, int target, Le
 }
 
 QString listed(const QString &reason, const QStringList &files) {
-    if (files.isEmpty()) return {};
-    const int shown = 12;
-    QString html = "<br><br>" + reason;
-    for (const QString &file : files.mid(0, shown)) html += "<br>" + file.toHtmlEscaped();
-    if (files.size() > shown) html += QString("<br>and %1 more").arg(files.size() - shown);
-    return html;
+    QStringList lines;
+    for (const QString &file : files) lines << file.toHtmlEscaped();
+    return lines.isEmpty() ? QString() : "<br><br>" + reason + firstLines(lines);
 }
 
 }  // namespace

@@ -93,7 +93,7 @@ Place placeOf(int type, const QString &name) {
 void repairRoots(KavettaM &w) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
     for (const auto &root : roots) {
-        if (tree.find(root.id)) continue;
+        if (KVTree::TreeViewNodeSearchByID(w, root.id)) continue;
         auto *item = new TreeItem(tree, root.id, root.type, root.name);
         item->setFlags(Qt::ItemIsSelectable | Qt::ItemIsEnabled);
         item->setIcon(0, KVTree::icon(root.icon));
@@ -123,7 +123,8 @@ void DB::ScanDBForOrphans(KavettaM &w) {
 
     const JournalOff off(w);
     repairRoots(w);
-    QTreeWidgetItem *lost = AddItemToTree(w, tree.find(Root::New), lostID, "Lost+Found " + timeStamp(), -1);
+    QTreeWidgetItem *lost =
+        AddItemToTree(w, KVTree::TreeViewNodeSearchByID(w, Root::New), lostID, "Lost+Found " + timeStamp(), -1);
     lost->setIcon(0, KVTree::icon("_folder.png"));
     QTreeWidgetItem *latest = lost;
     QTextStream out(stdout);
@@ -131,11 +132,11 @@ void DB::ScanDBForOrphans(KavettaM &w) {
         if (i % 1000 == 0) progress.setValue(i);
         const int DBID = rows[i][0].toInt(), type = rows[i][1].toInt();
         const QString name = rows[i][3].toString();
-        if (tree.find(DBID)) continue;
+        if (KVTree::TreeViewNodeSearchByID(w, DBID)) continue;
         const Place place = placeOf(type, name);
-        QTreeWidgetItem *parent = tree.find(rows[i][2].toInt());
+        QTreeWidgetItem *parent = KVTree::TreeViewNodeSearchByID(w, rows[i][2].toInt());
         out << (parent ? "Found parent, adding item: " : "Lost parent, adding item: ") << name << '\n';
-        if (!parent) parent = place.parent == lostAndFound ? lost : tree.find(place.parent);
+        if (!parent) parent = place.parent == lostAndFound ? lost : KVTree::TreeViewNodeSearchByID(w, place.parent);
         QTreeWidgetItem *item = AddItemToTree(w, parent, DBID, name, type);
         if (!item) continue;
         if (!place.icon.isEmpty()) item->setIcon(0, KVTree::icon(place.icon));

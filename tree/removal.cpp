@@ -64,5 +64,5 @@ void KVObject::DeleteObj(KavettaM &w) {
     KVTree::RemoveTreeItems(w);
     TagMngr::ReadInTags(w);
     w.KVGui.lstSearchFor->clear();
-    tree.setCurrentItem(tree.find(next));
+    tree.setCurrentItem(KVTree::TreeViewNodeSearchByID(w, next));
 }

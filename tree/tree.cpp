@@ -26,7 +26,7 @@ QTreeWidgetItem *AddItemToTree(KavettaM &w, QTreeWidgetItem *tvParentNode, int D
     if (DBID <= 0) return nullptr;
     const QString name = DisplayName.isNull() ? "RenameOrRemoveMe" : DisplayName;
     ObjectTree &tree = *w.KVGui.tvKavetta;
-    if (!tvParentNode) tvParentNode = tree.find(Root::New);
+    if (!tvParentNode) tvParentNode = KVTree::TreeViewNodeSearchByID(w, Root::New);
     if (!tvParentNode) tvParentNode = tree.invisibleRootItem();
     const TreeAddition addition = {itemId(tvParentNode), DBID, name, EntryType};
     if (w.RecvMailStatTimer.isActive()) w.AddToTreeDelayed << addition;
@@ -50,7 +50,7 @@ int AddFileToTree(KavettaM &w, int parent, const QString &name, const QByteArray
     Database db(w.DBName);
     const int DBID = int(SaveBinData(db, name, tmpDir() + name, format.EntryType, format.FormatData, data));
     ObjectTree *tree = w.KVGui.tvKavetta;
-    tree->setCurrentItem(AddItemToTree(w, tree->find(parent), DBID, name, format.EntryType));
+    tree->setCurrentItem(AddItemToTree(w, KVTree::TreeViewNodeSearchByID(w, parent), DBID, name, format.EntryType));
     KVTree::ChangeIcon(w, IconFile);
     return DBID;
 }
