@@ -42,25 +42,40 @@ QSqlQuery Database::execute(const QString &sql, const Values &values) {
     QSqlQuery query(db);
     query.setForwardOnly(true);
     if (!query.prepare(sql)) fail(query.lastError().databaseText());
-    for (const auto &[name, value] : values) query.bindValue(QString(":") + name, bindable(value));
+    for (const auto &[name, value] : values) query.bindValue(':' + name, bindable(value));
     if (!query.exec()) fail(query.lastError().databaseText());
     return query;
 }
 
 int Database::run(const QString &sql, const Values &values) { return execute(sql, values).numRowsAffected(); }
 
-void Database::insert(const QString &table, const QVariantList &columns) {
-    insertAll(table, 1, [&](int) { return columns; });
+void Database::insert(const QString &table, const Values &columns) {
+    QStringList names;
+    Row row;
+    for (const auto &[name, value] : columns) {
+        names << name;
+        row << value;
+    }
+    insertAll(table, names, 1, [&](int) { return row; });
 }
 
-void Database::insertAll(const QString &table, int count, const std::function<Row(int)> &row) {
+void Database::insertAll(const QString &table, const QStringList &columns, int count,
+                         const std::function<Row(int)> &row) {
+    if (count == 0) return;
+    QStringList names = columns, values;
+    for (int i = 0; i < columns.size(); ++i) values << "?";
+    each("select name, type from pragma_table_info(:table)", {{"table", table}}, [&](const QSqlQuery &column) {
+        if (columns.contains(column.value(0).toString(), Qt::CaseInsensitive)) return;
+        const QString type = column.value(1).toString();
+        names << column.value(0).toString();
+        values << (type == "text" ? "''" : type == "blob" ? "x''" : "0");
+    });
     QSqlQuery query(db);
+    if (!query.prepare("insert into " + table + " (" + names.join(", ") + ") values (" + values.join(", ") + ")"))
+        fail(query.lastError().databaseText());
     for (int i = 0; i < count; ++i) {
-        const Row columns = row(i);
-        if (i == 0 &&
-            !query.prepare("insert into " + table + " values(?" + QString(",?").repeated(columns.size() - 1) + ")"))
-            fail(query.lastError().databaseText());
-        for (int column = 0; column < columns.size(); ++column) query.bindValue(column, bindable(columns[column]));
+        const Row given = row(i);
+        for (int column = 0; column < columns.size(); ++column) query.bindValue(column, bindable(given[column]));
         if (!query.exec()) fail(query.lastError().databaseText());
     }
 }

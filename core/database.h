@@ -1,7 +1,9 @@
 #pragma once
 
 #include <QSqlDatabase>
+#include <QStringList>
 #include <QVariant>
+#include <QVector>
 #include <functional>
 #include <utility>
 
@@ -10,7 +12,7 @@
 class QSqlQuery;
 
 using Row = QVariantList;
-using Values = std::initializer_list<std::pair<const char *, QVariant>>;
+using Values = QVector<std::pair<QString, QVariant>>;  // by the names of columns or parameters
 
 // One connection to a database file, closed at the end of its scope. Nothing else speaks SQL to Qt.
 //
@@ -27,33 +29,39 @@ public:
     Database(const Database &) = delete;
     Database &operator=(const Database &) = delete;
 
-    int run(const QString &sql, const Values &values = {});          // the number of rows changed
-    void insert(const QString &table, const QVariantList &columns);  // all columns, in the table's order
-    void insertAll(const QString &table, int count, const std::function<Row(int)> &row);  // many, much faster
+    int run(const QString &sql, const Values &values = {});  // the number of rows changed
+    // A new row. Columns that are not named are filled with an empty text, 0 or no bytes, as their type is.
+    void insert(const QString &table, const Values &columns);
+    // Many rows, much faster: each gives its values in the order of the names.
+    void insertAll(const QString &table, const QStringList &columns, int count, const std::function<Row(int)> &row);
     QVector<Row> rows(const QString &sql, const Values &values = {});  // read whole, no statement stays open
     Row row(const QString &sql, const Values &values = {});            // the first one, or an empty one
     QVariant value(const QString &sql, const Values &values = {});     // its first column, or an invalid one
     void each(const QString &sql, const Values &values, const std::function<void(const QSqlQuery &)> &use);
     bool hasTable(const QString &table);
 
-    // All of it or nothing. Other connections cannot write meanwhile: take identifiers and add tree items before.
+    // All of it or nothing; one inside another belongs to the outer one. Other connections cannot write meanwhile.
     template <class Work>
     auto transaction(Work work) {
+        if (inTransaction) return work();
         run("begin immediate");
+        inTransaction = true;
         struct Undo {
             Database *db;
+            bool done = false;
             ~Undo() {
-                if (db) db->rollback();
+                db->inTransaction = false;
+                if (!done) db->rollback();
             }
         } undo{this};
         if constexpr (std::is_void_v<decltype(work())>) {
             work();
             run("commit");
-            undo.db = nullptr;
+            undo.done = true;
         } else {
             auto result = work();
             run("commit");
-            undo.db = nullptr;
+            undo.done = true;
             return result;
         }
     }
@@ -66,4 +74,5 @@ private:
     const QString file;
     QString connection;
     QSqlDatabase db;
+    bool inTransaction = false;
 };

@@ -1,13 +1,8 @@
 #include "core/ids.h"
 
-qint64 SetIDToUse(Database &db) {
+int SetIDToUse(Database &db) {
     // One statement reads and advances the counter under the write lock; nobody can come in between.
     const QVariant id = db.value("update Kavetta set NextIDToUse = NextIDToUse + 1 returning NextIDToUse - 1");
     if (id.isNull()) throw Failure("The database has lost its counter of identifiers. Nothing was stored.");
-    return id.toLongLong();
-}
-
-qint64 SetIDToUse(const QString &file) {
-    Database db(file);
-    return SetIDToUse(db);
+    return id.toInt();
 }

@@ -4,5 +4,4 @@
 
 // Hands out the next object identifier. Every kind of object takes its own from the one counter, and two programs
 // that work on the same file never get the same one.
-qint64 SetIDToUse(Database &db);
-qint64 SetIDToUse(const QString &file);
+int SetIDToUse(Database &db);

@@ -45,7 +45,7 @@ enum {
     New = 16,
 };
 }
-inline bool isRoot(qint64 id) { return id >= 0 && id < 1000; }
+inline bool isRoot(int id) { return id >= 0 && id < 1000; }
 
 // How the objects of a kind are stored: the table and what its columns mean. Columns that a table lacks are empty.
 struct Kind {

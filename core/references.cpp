@@ -12,13 +12,13 @@ QStringList ScanForCIDs(const QString &HTMLBody) {
     return CIDList;
 }
 
-QString rewriteReferences(const QString &HTMLBody, const QHash<qint64, qint64> &newIDs) {
+QString rewriteReferences(const QString &HTMLBody, const QHash<int, int> &newIDs) {
     static const QRegularExpression reference("cid:([1-9][0-9]*)");
     QString rewritten;
     int copied = 0;
     for (auto found = reference.globalMatch(HTMLBody); found.hasNext();) {
         const QRegularExpressionMatch match = found.next();
-        const auto id = newIDs.constFind(match.capturedRef(1).toLongLong());
+        const auto id = newIDs.constFind(match.capturedRef(1).toInt());
         if (id == newIDs.constEnd()) continue;
         rewritten += HTMLBody.midRef(copied, match.capturedStart(1) - copied);
         rewritten += QString::number(*id);

@@ -9,4 +9,4 @@ QStringList ScanForCIDs(const QString &HTMLBody);  // the identifiers as written
 
 // Gives every reference its new number in one pass, so that 1234 is never taken for 12345, nor a new number for an old
 // one. References to objects that the map lacks stay.
-QString rewriteReferences(const QString &HTMLBody, const QHash<qint64, qint64> &newIDs);
+QString rewriteReferences(const QString &HTMLBody, const QHash<int, int> &newIDs);

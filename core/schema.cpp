@@ -6,12 +6,13 @@
 #include <QSysInfo>
 #include <chrono>
 
-#include "core/binaries.h"
 #include "core/formats.h"
 #include "core/ids.h"
 #include "core/kinds.h"
 #include "core/names.h"
+#include "core/objects.h"
 #include "core/paths.h"
+#include "core/tree_rows.h"
 
 namespace {
 
@@ -154,11 +155,15 @@ void createTables(Database &db, const QString &DBName) {
     const qint64 microseconds =
         duration_cast<std::chrono::microseconds>(system_clock::now().time_since_epoch()).count();
     const QString now = timeStamp(QDateTime::fromMSecsSinceEpoch(microseconds / 1000));
-    db.insert("Kavetta",
-              {DBName, microseconds % 1000000, now, QSysInfo::currentCpuArchitecture(), QSysInfo::kernelType(), 1000});
+    db.insert("Kavetta", {{"DBName", DBName},
+                          {"DBID", microseconds % 1000000},
+                          {"CrDate", now},
+                          {"CreationMachine", QSysInfo::currentCpuArchitecture()},
+                          {"CreationSystem", QSysInfo::kernelType()},
+                          {"NextIDToUse", 1000}});
     const QString line(93, '_');
-    db.insert("msgStatus", {line, line});
-    db.insert("msgDownload", {line, 0, 0});
+    db.insert("msgStatus", {{"SendMail", line}, {"ReceiveMail", line}});
+    db.insert("msgDownload", {{"Status", line}});
 }
 
 // The icon as the tree stores it: at most 22 x 22. Nothing when there is none.
@@ -173,8 +178,8 @@ QByteArray iconData(const QString &file) {
     return data;
 }
 
-void insertRoot(Database &db, const RootItem &root, const QString &iconFolder) {
-    db.insert("TreeItems", {root.id, root.type, 0, 0, 0, root.name, "root", iconData(iconFolder + "/" + root.icon)});
+TreeRow rootRow(const RootItem &root, const QString &iconFolder) {
+    return {root.id, root.type, 0, root.name, iconData(iconFolder + "/" + root.icon)};
 }
 
 }  // namespace
@@ -195,7 +200,7 @@ void dropIndexes(Database &db) {
     for (const char *index : indexes) db.run("drop index if exists " + QString(index).section(' ', 0, 0));
 }
 
-void saveSettings(Database &db, const QString &table, const QVariantList &row) {
+void saveSettings(Database &db, const QString &table, const Values &row) {
     db.transaction([&] {
         db.run("drop table if exists " + table);
         createTable(db, table);
@@ -208,7 +213,9 @@ void createEmptyDatabase(const QString &file) {
         Database db(temporary, Database::Create);
         db.transaction([&] {
             createTables(db, file);
-            for (const RootItem &root : bareRoots) insertRoot(db, root, QString());
+            QVector<TreeRow> tree;
+            for (const RootItem &root : bareRoots) tree << rootRow(root, QString());
+            writeTree(db, tree);
         });
     });
 }
@@ -231,26 +238,33 @@ void createTemplate(const QString &file, const QString &iconFolder, const QStrin
         db.transaction([&] {
             createTables(db, "kvdbinit.dat");
             for (const Table &table : laterTables) create(db, table);
-            db.insert("FontDefaults", {"DejaVu Sans", 10, "DejaVu Sans Mono", 10, "N", ""});
+            db.insert("FontDefaults", {{"PropFName", "DejaVu Sans"},
+                                       {"PropFSize", 10},
+                                       {"NonPropFName", "DejaVu Sans Mono"},
+                                       {"NonPropFSize", 10},
+                                       {"ReplaceMailFonts", "N"}});
 
             // The program shows the document of this title when it has opened a database.
-            const qint64 id = SetIDToUse(db);
             const QString now = timeStamp();
             const QByteArray html = introduction.toUtf8();
-            db.insert("DocObj", {id, Entry::Document, Root::Documents, html.size(), html.size(), 0, "AboutThisDB", now,
-                                 now, "", html});
+            const Object welcome = addObject(db, Root::Documents, Entry::Document, "AboutThisDB",
+                                             {{"docSizeExclAttachments", html.size()},
+                                              {"docSizeInclAttachments", html.size()},
+                                              {"docCrDate", now},
+                                              {"docModDate", now},
+                                              {"docData", html}});
             const QString english = "English__en_US._kvdic";
-            const qint64 dictionaryID =
-                SaveBinData(db, english, english, Entry::Dictionary, GetFormatType("_kvdic").FormatData, dictionary);
-            for (const RootItem &root : templateRoots) {
-                insertRoot(db, root, iconFolder);
-                if (root.id == Root::Documents)
-                    db.insert("TreeItems", {id, Entry::Document, root.id, 1, 0, "Welcome to Kavetta", root.name,
-                                            iconData(iconFolder + "/_document.png")});
-                if (root.id == Root::Binaries)
-                    db.insert("TreeItems", {dictionaryID, Entry::Dictionary, root.id, 1, 0, english, root.name,
-                                            iconData(iconFolder + "/_archive.png")});
-            }
+            const Object spelling = SaveBinData(db, Root::Binaries, english, english, Entry::Dictionary,
+                                                GetFormatType("_kvdic").FormatData, dictionary);
+            QVector<TreeRow> tree;
+            for (const RootItem &root : templateRoots) tree << rootRow(root, iconFolder);
+            addBelow(
+                tree,
+                {{welcome.parent,
+                  {welcome.id, welcome.type, 0, "Welcome to Kavetta", iconData(iconFolder + "/_document.png")}},
+                 {spelling.parent, {spelling.id, spelling.type, 0, english, iconData(iconFolder + "/_archive.png")}}});
+            writeTree(db, tree);
+            db.run("delete from TreeviewLog");
         });
     };
     makeFile(file, build, Existing::Replace);

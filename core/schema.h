@@ -7,7 +7,7 @@
 void createTable(Database &db, const QString &table);  // if it is missing
 
 // Replaces a table of settings by a new one with this row, or without any. The old one stays if that fails.
-void saveSettings(Database &db, const QString &table, const QVariantList &row);
+void saveSettings(Database &db, const QString &table, const Values &row);
 
 void createIndexes(Database &db);
 void dropIndexes(Database &db);

@@ -24,12 +24,12 @@ void KavettaM::on_btnFontsSave_clicked(bool) {
     QString replacements;
     for (int i = 0; i < KVGui.cbxFontsReplacementList->count(); ++i)
         replacements += KVGui.cbxFontsReplacementList->itemText(i) + ',';
-    const Row fonts = {KVGui.cbxFontsPropFName->currentText(),
-                       size(KVGui.cbxFontsPropFSize),
-                       KVGui.cbxFontsNonPropFName->currentText(),
-                       size(KVGui.cbxFontsNonPropFSize),
-                       KVGui.chkFontsReplaceMailFonts->isChecked() ? "Y" : "N",
-                       replacements};
+    const Values fonts = {{"PropFName", KVGui.cbxFontsPropFName->currentText()},
+                          {"PropFSize", size(KVGui.cbxFontsPropFSize)},
+                          {"NonPropFName", KVGui.cbxFontsNonPropFName->currentText()},
+                          {"NonPropFSize", size(KVGui.cbxFontsNonPropFSize)},
+                          {"ReplaceMailFonts", KVGui.chkFontsReplaceMailFonts->isChecked() ? "Y" : "N"},
+                          {"ReplacementList", replacements}};
     Database db(DBName);
     saveSettings(db, "FontDefaults", fonts);
     Edit::useFontSettings(*this);

@@ -24,32 +24,38 @@ static void insertPicture(QTextEdit *editor, const QImage &picture, int DBID) {
     editor->ensureCursorVisible();
 }
 
-void KVObject::SaveImage(KavettaM &w, int binID, int binBelongsToID, const QString &binDisplayName,
-                         const QImage &qtImageData) {
+// Stores the picture and hangs it into the tree, where it becomes the current item.
+static void addPicture(KavettaM &w, int parent, int owner, int DBID, const QString &name, const QImage &picture) {
     QBuffer data;
-    if (!qtImageData.save(&data, "PNG")) throw Failure("There is no picture to store.");
+    if (!picture.save(&data, "PNG")) throw Failure("There is no picture to store.");
     const QString now = timeStamp();
-    Database(w.DBName).insert("BinObj", {binID, 503, binBelongsToID, binDisplayName, binDisplayName,
-                                         GetFormatType("png").FormatData, now, now, data.size(), data.data()});
+    Database db(w.DBName);
+    const Object object = addObject(db, parent, 503, name,
+                                    {{"binID", DBID},
+                                     {"binBelongsToID", owner},
+                                     {"binOrgFileName", name},
+                                     {"binFormatType", GetFormatType("png").FormatData},
+                                     {"binCrDate", now},
+                                     {"binModDate", now},
+                                     {"binSize", data.size()},
+                                     {"binData", data.data()}});
+    // Alone, even while Ctrl is held down for the command
+    w.KVGui.tvKavetta->setCurrentItem(showNew(w, object, "_image.png"), 0, QItemSelectionModel::ClearAndSelect);
 }
 
-// Stores the picture and hangs it into the tree, where it becomes the current item.
-static void addPicture(KavettaM &w, QTreeWidgetItem *parent, int owner, int DBID, const QString &name,
-                       const QImage &picture) {
-    KVObject::SaveImage(w, DBID, owner, name, picture);
-    QTreeWidgetItem *item = AddItemToTree(w, parent, DBID, name, 503);
-    item->setIcon(0, KVTree::icon("_image.png"));
-    // Alone, even while Ctrl is held down for the command
-    w.KVGui.tvKavetta->setCurrentItem(item, 0, QItemSelectionModel::ClearAndSelect);
+// Taken before the picture is stored, as its name tells it
+static int newID(KavettaM &w) {
+    Database db(w.DBName);
+    return SetIDToUse(db);
 }
 
 int KVObject::SaveImageFromClipBoard(KavettaM &w, const QString &SuggestedName) {
     if (!databaseIsOpen(w)) return -1;
-    const int DBID = int(SetIDToUse(w.DBName));
+    const int DBID = newID(w);
     const QImage picture = QGuiApplication::clipboard()->image();
     if (picture.isNull()) return -1;
     const QString name = SuggestedName.isEmpty() ? "Kavetta Screenshot " + QString::number(DBID) : SuggestedName;
-    addPicture(w, KVTree::TreeViewNodeSearchByID(w, Root::New), Root::New, DBID, name, picture);
+    addPicture(w, Root::New, Root::New, DBID, name, picture);
     return DBID;
 }
 
@@ -86,11 +92,11 @@ static void insertNewPicture(KavettaM &w, const QImage &picture) {
     if (active.DBID < 0 || !active.txtEditor || active.txtEditor->isReadOnly()) return;
     const Place place = placeFor(w, active);
     if (!place.parent) return;
-    const int parent = itemId(place.parent), DBID = int(SetIDToUse(w.DBName));
+    const int parent = itemId(place.parent), DBID = newID(w);
     const auto name = prompt(w, GetMsgHTML(3030), place.name + QString::number(DBID) + ".png");
     if (!name) return;
     // Stored first: a text must not name a picture that isn't there.
-    addPicture(w, KVTree::TreeViewNodeSearchByID(w, parent), place.owner, DBID, *name, picture);
+    addPicture(w, parent, place.owner, DBID, *name, picture);
     insertPicture(active.txtEditor, picture, DBID);
 }
 

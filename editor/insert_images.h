@@ -18,8 +18,6 @@ void PasteImageFromMime(KavettaM &w, const QMimeData *mimeData);
 
 namespace KVObject {
 
-// Throws, with nothing stored, when there is no picture.
-void SaveImage(KavettaM &w, int binID, int binBelongsToID, const QString &binDisplayName, const QImage &qtImageData);
 // Below New..., as "Kavetta Screenshot" when there is no name. Gives its identifier, -1 when the clipboard has none.
 int SaveImageFromClipBoard(KavettaM &w, const QString &SuggestedName = {});
 

@@ -118,16 +118,29 @@ void StyleMngr::Save(KavettaM &w, SaveMode mode) {
     const auto flagOrNone = [](bool on) { return on ? "Y" : none; };
 
     Database db(w.DBName);
-    const qint64 smID = mode == New ? SetIDToUse(db) : gui.stabStyleMngr->whatsThis().toLongLong();
+    const int smID = mode == New ? SetIDToUse(db) : gui.stabStyleMngr->whatsThis().toInt();
     db.transaction([&] {
         createTable(db, "StyleMngr");
         db.run("delete from StyleMngr where smID=:smID", {{"smID", smID}});
-        db.insert("StyleMngr", {smID, gui.txtStyleMngrName->text(), font.family(), font.pointSize(), flag(font.bold()),
-                                flag(font.italic()), flag(font.underline()), color(characters.background()),
-                                color(characters.foreground()), none, none, int(last.blockFormat().alignment()),
-                                int(characters.verticalAlignment()), flag(gui.chkStyleMngrLowerCase->isChecked()),
-                                flag(gui.chkStyleMngrUpperCase->isChecked()), flagOrNone(margin > 0), margin,
-                                flagOrNone(list), int(list ? list->format().style() : QTextListFormat::ListDisc)});
+        db.insert("StyleMngr", {{"smID", smID},
+                                {"smDisplayName", gui.txtStyleMngrName->text()},
+                                {"smFontName", font.family()},
+                                {"smFontSize", font.pointSize()},
+                                {"smFontBold", flag(font.bold())},
+                                {"smFontItalic", flag(font.italic())},
+                                {"smFontUnderline", flag(font.underline())},
+                                {"smFontBColor", color(characters.background())},
+                                {"smFontFColor", color(characters.foreground())},
+                                {"smPageBColor", none},
+                                {"smPageFColor", none},
+                                {"smHorAlignment", int(last.blockFormat().alignment())},
+                                {"smVerAlignment", int(characters.verticalAlignment())},
+                                {"smLowerCase", flag(gui.chkStyleMngrLowerCase->isChecked())},
+                                {"smUpperCase", flag(gui.chkStyleMngrUpperCase->isChecked())},
+                                {"smIndent", flagOrNone(margin > 0)},
+                                {"smIndentLevel", margin},
+                                {"smListFormat", flagOrNone(list)},
+                                {"smListStyle", int(list ? list->format().style() : QTextListFormat::ListDisc)}});
     });
     gui.stabStyleMngr->setWhatsThis(QString::number(smID));
     ReadInStyles(w);

@@ -90,7 +90,8 @@ void make(const QStringList &files) {
             db.run("create table BinObj(binID integer primary key, BinData text)");
             db.run("create table DocObj(docID integer primary key, DocData text)");
             for (const QStringList &row : list.mid(1))
-                db.insert(row[1] == "html" ? "DocObj" : "BinObj", {row[0].toInt(), row[2]});
+                row[1] == "html" ? db.insert("DocObj", {{"docID", row[0].toInt()}, {"DocData", row[2]}})
+                                 : db.insert("BinObj", {{"binID", row[0].toInt()}, {"BinData", row[2]}});
         });
     }
     std::filesystem::rename(fresh.toStdString(), pack.toStdString());

@@ -132,7 +132,6 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
     if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
     const bool note = kind ? kind == New::Note : gui.chkDocEditSaveAsNote->isChecked(), folder = kind == New::Folder;
-    const int DBID = int(SetIDToUse(w.DBName));
     const auto title = prompt(w, GetMsgHTML(folder ? 3163 : note ? 3164 : 3162));
     if (!title) return;
     // Whoever has begun to write on the empty page goes on in the new document.
@@ -144,7 +143,7 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
     gui.tabMainR->show();
     gui.tabMainR->setCurrentIndex(w.tabDocs);
     gui.stabDocs->setCurrentWidget(gui.stabDocEdit);
-    setOpenObject(gui.stabDocEdit, DBID);
+    setOpenObject(gui.stabDocEdit, 0);
     gui.chkDocEditEncrypt->setChecked(false);
     gui.chkDocEditSaveAsNote->setChecked(note);  // not earlier: it is also what the page before was saved as
     gui.txtDocEditor->clear();
@@ -162,17 +161,18 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
 
     // Its kind and owner are settled by the first save. The tree must know it from the moment it is there.
     const QString html = gui.txtDocEditor->document()->toHtml("utf-8");
-    QTreeWidgetItem *parent = gui.tvKavetta->currentItem();
-    if (!parent) parent = KVTree::TreeViewNodeSearchByID(w, Root::Documents);
+    const QTreeWidgetItem *chosen = gui.tvKavetta->currentItem();
     Database db(w.DBName);
-    db.transaction([&] {
-        db.insert("DocObj",
-                  {DBID, Entry::Document, Root::New, html.size(), html.size(), 0, *title, now, now, "0", html});
-        journal(db, {parent ? itemId(parent) : int(Root::New), DBID, *title, Entry::Document});
-    });
-    const JournalOff journalled(w);
-    gui.tvKavetta->setCurrentItem(AddItemToTree(w, parent, DBID, *title, Entry::Document));
-    KVTree::ChangeIcon(w, folder ? "_folder.png" : note ? "_note.png" : "_document.png");
+    const Object page = addObject(db, chosen ? itemId(chosen) : int(Root::Documents), Entry::Document, *title,
+                                  {{"docBelongsToID", Root::New},
+                                   {"docSizeExclAttachments", html.size()},
+                                   {"docSizeInclAttachments", html.size()},
+                                   {"docCrDate", now},
+                                   {"docModDate", now},
+                                   {"docAttachmentIDs", "0"},
+                                   {"docData", html}});
+    setOpenObject(gui.stabDocEdit, page.id);
+    gui.tvKavetta->setCurrentItem(showNew(w, page, folder ? "_folder.png" : note ? "_note.png" : "_document.png"));
     pageIsStored(gui);
 }
 

@@ -35,7 +35,7 @@ void DFMngr::SaveDontForget(KavettaM &w) {
     db.transaction([&] {
         createTable(db, "DontForget");
         db.run("delete from DontForget");
-        db.insert("DontForget", {w.KVGui.txtDF->toHtml()});
+        db.insert("DontForget", {{"dfData", w.KVGui.txtDF->toHtml()}});
     });
 }
 

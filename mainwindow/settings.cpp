@@ -97,8 +97,11 @@ void KavettaM::on_btnOSEnvApply_clicked(bool) {
     }
     Database db(DBName);
     saveSettings(db, "OSEnv",
-                 {KVGui.txtOSEnvTmpDir->text(), KVGui.txtOSEnvTZLocation->text(), KVGui.txtOSEnvTZHourOffset->text(),
-                  KVGui.txtOSEnvTZMinuteOffset->text(), stored});
+                 {{"OSTmpDir", KVGui.txtOSEnvTmpDir->text()},
+                  {"OSTZLocation", KVGui.txtOSEnvTZLocation->text()},
+                  {"OSTZHourOffset", KVGui.txtOSEnvTZHourOffset->text()},
+                  {"OSTZMinuteOffset", KVGui.txtOSEnvTZMinuteOffset->text()},
+                  {"OSAppFileExtRelation", stored}});
     relations->setCurrentIndex(relations->count() - 1);
 }
 
@@ -155,8 +158,10 @@ void KavettaM::on_btnImportsSave_clicked(bool) {
     if (KVGui.txtImportsWatchDir->text().contains(' ')) return message(*this, 2981);
     Database db(DBName);
     saveSettings(db, "ImportSettings",
-                 {KVGui.chkImportsNotWithoutFileExtension->isChecked() ? "Y" : "N", KVGui.spbxImportsMaxSize->value(),
-                  exclusions, KVGui.txtImportsWatchDir->text()});
+                 {{"NotWithoutFileExtension", KVGui.chkImportsNotWithoutFileExtension->isChecked() ? "Y" : "N"},
+                  {"MaxSize", KVGui.spbxImportsMaxSize->value()},
+                  {"ExclusionList", exclusions},
+                  {"WatchDir", KVGui.txtImportsWatchDir->text()}});
     message(*this, 2982);
 }
 

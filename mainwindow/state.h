@@ -8,17 +8,10 @@
 #include <QTimer>
 #include <memory>
 
+#include "core/objects.h"
 #include "core/spelling.h"
 #include "media/player.h"
 #include "transfer/watched_folder.h"
-
-// An item hung into the tree, as the journal and the queue of a mail run keep it
-struct TreeAddition {
-    int ParentID;
-    int DBID;
-    QString DisplayName;
-    int EntryType;
-};
 
 struct VisitedObject {
     int DBID;
@@ -62,13 +55,11 @@ struct MainState {
     const int tabDontForget = 2;
 
     // The tree
-    bool flgAddToTreeviewLog = true;  // additions are journalled
     bool CutInProgress = false;
-    int CopySourceNode = -1;                 // identifier of the item that was cut or copied
-    QList<int> DBIDsRemovedFromDB;           // by the delete that runs now
-    QString TreeReadFrom;                    // the file whose tree is shown; it is saved into no other
-    QVector<TreeAddition> AddToTreeDelayed;  // while mails are received: the mail program's tree lacks them
-    QList<int> RemovedDuringMailRun;         // and still holds these
+    int CopySourceNode = -1;           // identifier of the item that was cut or copied
+    QString TreeReadFrom;              // the file whose tree is shown; it is saved into no other
+    QVector<Object> AddToTreeDelayed;  // while mails are received: the mail program's tree lacks them
+    QSet<int> RemovedDuringMailRun;    // and still holds these
     int PreviousType = 0;
     QVector<VisitedObject> NavList;  // the oldest first, each object once
     int idxHist = -1;

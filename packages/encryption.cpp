@@ -98,19 +98,18 @@ void KVObject::EncryptObj(KavettaM &w, bool ForSharing) {
     if (!item) return;
     if (itemId(item) >= 0 && itemId(item) <= 1000) return message(w, 3022);  // 1000 is the introduction
 
-    QVector<KVTree::Descendant> entries = KVTree::TraverseTreeItem(item);
-    entries.append({itemId(item), itemType(item), item->text(0)});
+    QVector<Object> entries = KVTree::TraverseTreeItem(item);
+    entries << objectOf(item);
     const QStringList open = w.GetActiveIDs();
-    for (const KVTree::Descendant &entry : entries)
-        if (entry.DBID > 0 && open.contains(QString::number(entry.DBID))) return message(w, 3026);
+    for (const Object &entry : entries)
+        if (entry.id > 0 && open.contains(QString::number(entry.id))) return message(w, 3026);
 
     bool all = true;
     {
         const PausedTimers pause(w);
         const BusyCursor busy;
-        for (const KVTree::Descendant &entry : entries)
-            all &=
-                Encrypt::EncryptTreeItem(w, entry.DBID, entry.EntryType, ForSharing ? w.PasswdPublic : w.PasswdPrivate);
+        for (const Object &entry : entries)
+            all &= Encrypt::EncryptTreeItem(w, entry.id, entry.type, ForSharing ? w.PasswdPublic : w.PasswdPrivate);
     }
     w.KVGui.lstSearchFor->clear();  // it shows texts of before
     message(w, all ? 3025 : 3023);
@@ -125,7 +124,8 @@ void KavettaM::on_btnKVSaveEncryptionPasswords_clicked(bool) {
     const QString own = KVGui.txtPasswdPrivate->text().trimmed(), shared = KVGui.txtPasswdPublic->text().trimmed();
     if (own.isEmpty() || shared.isEmpty()) return messageHtml(*this, GetMsgText(2980));
     Database db(DBName);
-    saveSettings(db, "KVEncryption", {passwordVerifier(own), passwordVerifier(shared)});
+    saveSettings(db, "KVEncryption",
+                 {{"PasswdPrivate", passwordVerifier(own)}, {"PasswdPublic", passwordVerifier(shared)}});
     PasswdPrivate = own;
     PasswdPublic = shared;
     messageHtml(*this, GetMsgText(2979));

@@ -17,6 +17,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "transfer/import_files.h"
+#include "tree/removal.h"
 #include "tree/tree.h"
 
 namespace {
@@ -70,12 +71,6 @@ void storeCards(KavettaM &w, int DBID, const QString &name) {
     MakeBinDataBelongTo(db, card, DBID);
 }
 
-struct Object {
-    int DBID, type;
-    QString name;
-    explicit Object(const QTreeWidgetItem *item) : DBID(itemId(item)), type(itemType(item)), name(item->text(0)) {}
-};
-
 void saveAll(KavettaM &w, const QVector<Object> &objects) {
     const QString folder = askFolder(w, GetMsgText(2998));
     if (folder.isEmpty()) return;
@@ -86,7 +81,7 @@ void saveAll(KavettaM &w, const QVector<Object> &objects) {
     progress->show();
     QStringList taken;
     for (int i = 0; i < objects.size(); ++i) {
-        if (!SaveBinDataAs(w, folder, objects[i].DBID, objects[i].type, objects[i].name))
+        if (!SaveBinDataAs(w, folder, objects[i].id, objects[i].type, objects[i].name))
             taken << objects[i].name.toHtmlEscaped();
         progress->setValue(i);
     }
@@ -185,19 +180,16 @@ void KVObject::SaveAs(KavettaM &w) {
     const ObjectTree *tree = w.KVGui.tvKavetta;
     if (!tree->currentItem()) return;
     const PausedTimers pause(w);
-    if (const Object contact(tree->currentItem()); contact.type == Entry::Contact)
-        storeCards(w, contact.DBID, contact.name);  // and goes on with the card
+    if (const Object contact = objectOf(tree->currentItem()); contact.type == Entry::Contact)
+        storeCards(w, contact.id, contact.name);  // and goes on with the card
 
     // Items can go while a dialog is open.
-    const Object object(tree->currentItem());
-    QVector<KVTree::Walked> found;
-    KVTree::TravelDownChildTree(tree->currentItem(), 0, found);
-    QVector<Object> below;
-    for (const KVTree::Walked &walked : found) below << Object(walked.item);
+    const Object object = objectOf(tree->currentItem());
+    const QVector<Object> below = KVTree::TraverseTreeItem(tree->currentItem());
     try {
         message(w, 3027);
         if (below.isEmpty())
-            SaveBinDataAs(w, "", object.DBID, object.type, object.name);
+            SaveBinDataAs(w, "", object.id, object.type, object.name);
         else
             saveAll(w, below);
     } catch (const Failure &failure) {

@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "core/schema.h"
+#include "core/tree_rows.h"
 #include "mainwindow/kavettam.h"
 #include "tree/search.h"
 #include "tree/tree.h"
@@ -31,21 +32,19 @@ static void sqlite3(const QString &file, const QString &input, const QString &ou
 // 100,000 objects in folders of folders, with the icons that they usually have
 static void fill(const QString &file) {
     const QStringList icons = {"_document.png", "_image.png", "_mail-received.png", "_pdf.png", "_note.png"};
+    QVector<TreeRow> rows;
+    for (int i = 0; i < 100000; ++i) {
+        const bool folder = i % 100 == 0;
+        QTreeWidgetItem item;
+        item.setIcon(0, KVTree::icon(folder ? "_folder.png" : icons[i % icons.size()]));
+        item.setText(0,
+                     folder ? "Folder " + QString::number(i) : "A document of the year, number " + QString::number(i));
+        item.setData(0, IdRole, 1000 + i);
+        item.setData(0, TypeRole, 3);
+        rows << KVTree::TreeItemRecordFill(&item, folder ? 0 : 1);
+    }
     Database db(file);
-    db.transaction([&] {
-        db.insertAll("TreeItems", 100000, [&](int i) -> Row {
-            const bool folder = i % 100 == 0;
-            QTreeWidgetItem item;
-            item.setIcon(0, KVTree::icon(folder ? "_folder.png" : icons[i % icons.size()]));
-            item.setText(
-                0, folder ? "Folder " + QString::number(i) : "A document of the year, number " + QString::number(i));
-            item.setData(0, IdRole, 1000 + i);
-            item.setData(0, TypeRole, 3);
-            Row row = KVTree::TreeItemRecordFill(&item, 0);
-            row[3] = folder ? 1 : 2;
-            return row;
-        });
-    });
+    writeTree(db, rows);
 }
 
 // 100,000 documents of a page each, one of which holds the word that is searched
@@ -53,10 +52,11 @@ static void write(const QString &file) {
     const QString words = "<p>The quick brown fox \u2014 \u00fcber 40 lazy dogs \u2014 jumps again and again.</p>\n";
     Database db(file);
     db.transaction([&] {
-        db.insertAll("DocObj", 100000, [&](int i) -> Row {
-            const QString page = words.repeated(20) + (i == 99000 ? "Treasure" : "");
-            return {1000 + i, 3, 3, page.size(), page.size(), 0, QString::number(i), "", "", "0", page};
-        });
+        db.insertAll("DocObj", {"docID", "docType", "docBelongsToID", "docDisplayName", "docData"}, 100000,
+                     [&](int i) -> Row {
+                         const QString page = words.repeated(20) + (i == 99000 ? "Treasure" : "");
+                         return {1000 + i, 3, 3, QString::number(i), page};
+                     });
     });
 }
 

@@ -2,12 +2,11 @@
 #include <csignal>
 #include <sys/resource.h>
 
-#include "core/binaries.h"
 #include "core/ids.h"
 #include "core/kinds.h"
 #include "core/maintenance.h"
+#include "core/objects.h"
 #include "core/paths.h"
-#include "core/removal.h"
 #include "core/schema.h"
 #include "core/secrets.h"
 
@@ -17,19 +16,7 @@ class DatabaseFile : public QObject {
     QTemporaryDir folder;
     QString file;
 
-    static qint64 addFile(Database &db, qint64 owner) {
-        const qint64 id = SaveBinData(db, "Picture", "picture.png", 503, "image/png,png,503,1", "data");
-        db.run("update binObj set binBelongsToID = :owner where binID = :id", {{"owner", owner}, {"id", id}});
-        return id;
-    }
-    static qint64 addRow(Database &db, int type, qint64 owner) {
-        const Kind &kind = kindOf(type);
-        const qint64 id = SetIDToUse(db);
-        db.run(QString("insert into %1 (%2, %3, %4) values (:id, :type, :owner)")
-                   .arg(kind.table, kind.key, kind.type, kind.owner),
-               {{"id", id}, {"type", type}, {"owner", owner}});
-        return id;
-    }
+    static int add(Database &db, int type, int owner) { return addObject(db, owner, type, "It").id; }
     // A second program: this one, started anew.
     static std::unique_ptr<QProcess> start(const QStringList &arguments) {
         auto process = std::make_unique<QProcess>();
@@ -85,30 +72,34 @@ private slots:
 
     void removalTakesWhatTheObjectOwns() {
         Database db(file);
-        const qint64 contact = addRow(db, Entry::Contact, 1), picture = addFile(db, contact);
-        const qint64 mail1 = addRow(db, Entry::Email, contact), mail2 = addRow(db, Entry::Email, contact);
-        const qint64 attachment2 = addFile(db, mail2), attachment1 = addFile(db, mail1);
-        const qint64 note = addRow(db, Entry::Note, 3), image = addFile(db, note);
+        const int contact = add(db, Entry::Contact, 1), picture = add(db, 503, contact);
+        const int mail1 = add(db, Entry::Email, contact), mail2 = add(db, Entry::Email, contact);
+        const int attachment2 = add(db, 503, mail2), attachment1 = add(db, 503, mail1);
+        const int note = add(db, Entry::Note, 3), image = add(db, 503, note);
 
-        QCOMPARE(RemoveObject(db, Entry::Note, note), QVector<qint64>({note, image}));
-        QCOMPARE(RemoveObject(db, Entry::Contact, contact),
-                 QVector<qint64>({attachment1, attachment2, mail1, mail2, contact}));
-        QCOMPARE(db.value("select group_concat(binID) from binObj").toLongLong(), picture);
+        QCOMPARE(removeObjects(db, {{note, 0, Entry::Note, ""}}), QSet<int>({note, image}));
+        // One of the attachments was moved into the note's folder before.
+        QCOMPARE(
+            removeObjects(db, {{contact, 0, Entry::Contact, ""}}, [&](int id) { return id == attachment1 ? 3 : 0; }),
+            QSet<int>({attachment2, mail1, mail2, contact}));
+        QCOMPARE(db.value("select binBelongsToID from binObj where binID = :id", {{"id", attachment1}}).toInt(), 3);
+        removeObjects(db, {{attachment1, 0, 503, ""}});
+        QCOMPARE(db.value("select group_concat(binID) from binObj").toInt(), picture);
         QCOMPARE(db.value("select count(*) from MailObj").toInt(), 0);
-        QCOMPARE(RemoveObject(db, 421, 4711), QVector<qint64>({4711}));  // no such row, no error
+        QCOMPARE(removeObjects(db, {{4711, 0, 421, ""}}), QSet<int>({4711}));  // no such row, no error
     }
 
     void removalKilledHalfWay() {
-        qint64 contact;
+        int contact;
         {
             Database db(file);
-            contact = addRow(db, Entry::Contact, 1);
-            for (int i = 0; i < 3; ++i) addFile(db, addRow(db, Entry::Email, contact));
-            // The contact's own row takes for ever, after its mails have gone.
+            contact = add(db, Entry::Contact, 1);
+            for (int i = 0; i < 3; ++i) add(db, 503, add(db, Entry::Email, contact));
+            // The files take for ever, after the contact and its mails have gone.
             db.run(
                 "create view numbers as with recursive n(i) as (select 1 union all select i + 1 from n) select i from "
                 "n");
-            db.run("create trigger slow before delete on MailContacts begin select max(i) from numbers; end");
+            db.run("create trigger slow before delete on binObj begin select max(i) from numbers; end");
         }
         const auto other = start({"remove", file, QString::number(contact)});
         QTRY_VERIFY(QFile::exists(file + "-journal"));
@@ -142,8 +133,8 @@ private slots:
 
         QVERIFY(failureOf([&] { createEmptyDatabase(file); }).contains("already"));
         Database db(file);
-        saveSettings(db, "ImportSettings", {"Y", 100, "", ""});
-        QVERIFY(!failureOf([&] { saveSettings(db, "ImportSettings", {"Y"}); }).isEmpty());
+        saveSettings(db, "ImportSettings", {{"MaxSize", 100}});
+        QVERIFY(!failureOf([&] { saveSettings(db, "ImportSettings", {{"Size", 1}}); }).isEmpty());
         QCOMPARE(db.value("select MaxSize from ImportSettings").toInt(), 100);
     }
 
@@ -152,8 +143,8 @@ private slots:
         {
             Database db(file);
             db.run("insert into MailAccounts (maID, maNickName) values (1, :secret)", {{"secret", "s3cret"}});
-            saveSettings(db, "KVEncryption", {"s3cret", "s3cret"});
-            addFile(db, Root::Images);
+            saveSettings(db, "KVEncryption", {{"PasswdPrivate", "s3cret"}, {"PasswdPublic", "s3cret"}});
+            add(db, 503, Root::Images);
         }
         QFile earlier(path);
         QVERIFY(earlier.open(QFile::WriteOnly) && earlier.write("earlier copy") > 0);
@@ -228,12 +219,12 @@ int main(int argc, char **argv) {
     if (arguments.value(1) == "take") {
         Database db(arguments[2]);
         db.run("pragma synchronous = off");  // on a busy disk, one could wait in vain while the other hurries on
-        for (int i = 0; i < 500; ++i) std::printf("%lld\n", SetIDToUse(db));
+        for (int i = 0; i < 500; ++i) std::printf("%d\n", SetIDToUse(db));
         return 0;
     }
     if (arguments.value(1) == "remove") {
         Database db(arguments[2]);
-        RemoveObject(db, Entry::Contact, arguments[3].toLongLong());
+        removeObjects(db, {{arguments[3].toInt(), 0, Entry::Contact, ""}});
         return 0;
     }
     DatabaseFile test;

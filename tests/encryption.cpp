@@ -16,17 +16,9 @@ private slots:
 private:
     int folder, note, picture, mail, movie;
 
-    int add(int type, std::initializer_list<std::pair<const char *, QVariant>> columns, int owner) {
+    int add(int type, const Values &columns, int owner) {
         Database db(database);
-        const Kind &kind = kindOf(type);
-        const int DBID = int(SetIDToUse(db));
-        db.run(QString("insert into %1 (%2, %3, %4) values (:id, :type, :owner)")
-                   .arg(kind.table, kind.key, kind.type, kind.owner),
-               {{"id", DBID}, {"type", type}, {"owner", owner}});
-        for (const auto &[column, value] : columns)
-            db.run(QString("update %1 set %2 = :value where %3 = :id").arg(kind.table, column, kind.key),
-                   {{"value", value}, {"id", DBID}});
-        return DBID;
+        return addObject(db, owner, type, "", columns).id;
     }
     void addBranch() {
         folder = add(Entry::Document, {{"docData", "Treasure map"}}, Root::Documents);

@@ -18,15 +18,18 @@ class Export : public QObject, protected Program {
     QTemporaryDir folder;
 
     void edit(int DBID, const QString &title, const QString &html) {
-        db().insert("DocObj", {DBID, Entry::Document, Root::Documents, 0, 0, 0, title, "", "", "", html});
-        gui().tvKavetta->setCurrentItem(
-            AddItemToTree(w(), gui().tvKavetta->find(Root::Documents), DBID, title, Entry::Document));
+        Database file(database);
+        gui().tvKavetta->setCurrentItem(showNew(
+            w(), addObject(file, Root::Documents, Entry::Document, title, {{"docID", DBID}, {"docData", html}}), {}));
         KVObject::EditObj(w(), false);
         QCOMPARE(openObject(gui().stabDocEdit), DBID);
     }
     void addFile(int parent, int DBID, const QString &name, int type, const QString &format, const QByteArray &data) {
-        db().insert("binObj", {DBID, type, parent, name, name, format, "", "", data.size(), data});
-        AddItemToTree(w(), gui().tvKavetta->find(parent), DBID, name, type);
+        Database file(database);
+        showNew(w(),
+                addObject(file, parent, type, name,
+                          {{"binID", DBID}, {"binOrgFileName", name}, {"binFormatType", format}, {"binData", data}}),
+                {});
     }
     QByteArray newPDF() {
         return db().value("select binData from binObj where binType=210 order by binID desc limit 1").toByteArray();

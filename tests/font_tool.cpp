@@ -38,7 +38,8 @@ class FontTool : public QObject {
         return Database(database).value("select docData from DocObj where docID=:DBID", {{"DBID", DBID}}).toString();
     }
     void add(int DBID, const QVariant &docData) {
-        Database(database).insert("DocObj", {DBID, 3, 3, 0, 0, 0, "Page \u4f60", "", "", "", docData});
+        Database(database).insert(
+            "DocObj", {{"docID", DBID}, {"docType", 3}, {"docDisplayName", "Page \u4f60"}, {"docData", docData}});
     }
 
 private slots:
@@ -96,8 +97,9 @@ void FontTool::changesFontsAndNothingElse() {
                             .arg(i)
                             .arg(line);
                 before << html + "</body></html>";
-                db.insert("DocObj", {5000 + i, i % 2 ? 3 : 6, 3, 0, 0, 0, QString::number(i), "", "", "",
-                                     i % 2 ? QVariant(before.last()) : QVariant(before.last().toUtf8())});
+                db.insert("DocObj", {{"docID", 5000 + i},
+                                     {"docType", i % 2 ? 3 : 6},
+                                     {"docData", i % 2 ? QVariant(before.last()) : QVariant(before.last().toUtf8())}});
             }
         });
     }

@@ -25,16 +25,21 @@ class Tree : public QObject {
     Database db() { return Database(window->DBName); }
 
     QTreeWidgetItem *add(int parent, int id, const QString &name, int type = Entry::Document) {
-        return AddItemToTree(w(), tree().find(parent), id, name, type);
+        const Object object = {id, parent, type, name};
+        Database db(w().DBName);
+        journal(db, object);
+        return showNew(w(), object, {});
     }
     // What a person sees, and what a click would open
     QStringList lines() {
         QStringList all;
-        for (const KVTree::Walked &walked : KVTree::TravelDownRootTree(tree())) {
-            const QTreeWidgetItem *item = walked.item;
+        for (QTreeWidgetItemIterator it(&tree()); *it; ++it) {
+            const QTreeWidgetItem *item = *it;
+            int level = 0;
+            for (const QTreeWidgetItem *above = item->parent(); above; above = above->parent()) ++level;
             const QImage icon = item->icon(0).pixmap(22, 22).toImage().convertToFormat(QImage::Format_ARGB32);
             all << QString("%1%2 %3 %4 %5 icon %6")
-                       .arg(QString(qMin(walked.level, 31), ' '), item->text(0), item->data(0, IdRole).toString(),
+                       .arg(QString(level, ' '), item->text(0), item->data(0, IdRole).toString(),
                             item->data(0, TypeRole).toString())
                        .arg(int(item->flags()))
                        .arg(qHashBits(icon.constBits(), icon.sizeInBytes()));
@@ -81,13 +86,11 @@ private slots:
         add(Root::Documents, 1001, "Saved");
         add(1001, 1006, "Saved and then deleted");
         KVTree::SaveTreeWidget(w());
-        DB::RemoveTreeItemFromDB(w(), 1006, Entry::Document);
-        KVTree::RemoveTreeItems(w());
+        KVObject::Remove(w(), {{1006, 1001, Entry::Document, ""}});
         add(1001, 1002, "7");
         add(1002, 1003, "Below the new one");
         add(1002, 1005, "Deleted again");
-        DB::RemoveTreeItemFromDB(w(), 1005, Entry::Document);
-        KVTree::RemoveTreeItems(w());
+        KVObject::Remove(w(), {{1005, 1002, Entry::Document, ""}});
         w().RecvMailStatTimer.start(1000000);  // journalled now, and again when the queue is worked off
         add(4711, 1004, "Its parent is gone");
         w().RecvMailStatTimer.stop();
@@ -118,7 +121,8 @@ private slots:
         const int rows = db().value("select count(*) from TreeItems").toInt();
         const QString locked = w().DBName;
         Database other(locked);
-        saveSettings(other, "KVEncryption", {passwordVerifier("secret"), "_none_"});
+        saveSettings(other, "KVEncryption",
+                     {{"PasswdPrivate", passwordVerifier("secret")}, {"PasswdPublic", "_none_"}});
 
         init();  // another one is shown
         w().DBName = locked;
@@ -135,10 +139,9 @@ private slots:
         QPixmap red(22, 22);
         red.fill(Qt::red);
         add(Root::Documents, 1002, "Written meanwhile")->setIcon(0, QIcon(red));
-        w().DBIDsRemovedFromDB << 1001;
-        KVTree::RemoveTreeItems(w());
+        KVTree::RemoveTreeItems(w(), {1001});
         KVTree::SaveTreeWidget(w());  // refused: the mail program writes the tree
-        db().insert("TreeItems", {1003, 2, 1, 1, 0, "New mail", "Contacts", ""});
+        db().insert("TreeItems", {{"tiID", 1003}, {"tiType", 2}, {"tiLevel", 1}, {"tiDisplayName", "New mail"}});
         w().RecvMailStatTimer.stop();
         KVTree::ReloadAfterMailRun(w());
         QVERIFY(!tree().find(1001));
@@ -154,13 +157,14 @@ private slots:
         db().run("insert into MailObj (moID, moType, moBelongsToID) values (1002, 2, 1001)");
         db().run("insert into DocObj (docID, docType) values (1003, 3)");
         add(Root::Contacts, 1001, "Ann", Entry::Contact);
-        add(Root::Documents, 1002, "Her mail", Entry::Email);
+        add(1001, 1002, "Her mail", Entry::Email);
         add(1002, 1003, "My notes on it");
-        DB::RemoveTreeItemFromDB(w(), 1001, Entry::Contact);
-        KVTree::RemoveTreeItems(w());
+        db().run("insert into MailObj (moID, moType, moBelongsToID) values (1004, 2, 1001)");
+        add(Root::Documents, 1004, "A mail to keep", Entry::Email);
+        KVObject::Remove(w(), {{1001, Root::Contacts, Entry::Contact, "Ann"}});
         QVERIFY(!tree().find(1001) && !tree().find(1002));
-        QCOMPARE(tree().find(1003)->parent(), tree().find(Root::Documents));
-        QCOMPARE(db().value("select count(*) from MailObj").toInt(), 0);
+        QCOMPARE(tree().find(1003)->parent(), tree().find(Root::Contacts));
+        QCOMPARE(db().row("select moID, moBelongsToID from MailObj"), Row({1004, Root::Documents}));
     }
 
     void theOrphanScanBringsBackWhatNoItemShows() {
@@ -177,7 +181,6 @@ private slots:
         const int items = lines().size();
         DB::ScanDBForOrphans(w());
         QCOMPARE(lines().size(), items + 1);  // the folder of the second scan
-        QVERIFY(w().flgAddToTreeviewLog);
     }
 
     void search_data() {

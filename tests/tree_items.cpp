@@ -5,6 +5,7 @@
 
 #include "core/encoded_words.h"
 #include "core/kinds.h"
+#include "core/tree_rows.h"
 #include "mainwindow/documents.h"
 #include "mainwindow/messages.h"
 #include "tests/window.h"
@@ -20,13 +21,19 @@ class TreeItems : public QObject, protected Program {
         return AddItemToTree(w(), tree().find(parent), DBID, name, type);
     }
     void addFile(int DBID, int owner, const QString &name, int type, const QByteArray &data) {
-        db().insert("binObj", {DBID, type, owner, name, name, type == 503 ? "image/png,png,503,1" : "", "", "",
-                               data.size(), data});
-        add(tree().find(owner) ? owner : int(Root::New), DBID, name, type);
+        Database file(database);
+        showNew(w(),
+                addObject(file, owner, type, name,
+                          {{"binID", DBID},
+                           {"binOrgFileName", name},
+                           {"binFormatType", type == 503 ? "image/png,png,503,1" : ""},
+                           {"binData", data}}),
+                {});
     }
     void addDocument(int DBID, const QString &title, const QString &html) {
-        db().insert("DocObj", {DBID, Entry::Document, Root::Documents, 0, 0, 0, title, "", "", "", html});
-        add(Root::Documents, DBID, title);
+        Database file(database);
+        showNew(w(), addObject(file, Root::Documents, Entry::Document, title, {{"docID", DBID}, {"docData", html}}),
+                {});
     }
     int pictures(int DBID) {  // that a reader of the document sees
         Doc::GetDocDataForView(w(), DBID, false);
@@ -129,7 +136,7 @@ private slots:
         addDocument(5001, "Open letter", "");
         tree().find(5000)->addChild(
             tree().find(Root::Documents)->takeChild(tree().find(Root::Documents)->childCount() - 1));
-        db().insert("Tags", {5001, "secret"});
+        db().insert("Tags", {{"tagID", 5001}, {"Tagword", "secret"}});
         const auto remove = [this](int DBID, const QStringList &answers = {}) {
             choose(DBID);
             DialogAnswers dialogs(answers);
@@ -257,9 +264,9 @@ private slots:
         QVERIFY(dialogs.said.last().contains("/a/f\ufffdr.txt"));  // its name can't be read
         QVERIFY(dialogs.said.last().endsWith("/a/d/big.txt"));     // too large
         QStringList found;
-        for (const KVTree::Walked &walked : KVTree::TravelDownRootTree(tree()))
-            if (walked.level > 0 && walked.item->text(0).contains(QRegularExpression("^/|letter|README|log|big|pipe")))
-                found << QString(walked.level, ' ') + walked.item->text(0);
+        for (const TreeRow &row : KVTree::TravelDownRootTree(tree()))
+            if (row.level > 0 && row.name.contains(QRegularExpression("^/|letter|README|log|big|pipe")))
+                found << QString(row.level, ' ') + row.name;
         found.sort();
         QCOMPARE(found, QStringList({"   /c", "  /b", "  /d", "  letter.txt", " /a"}));
         QVERIFY(gui().tabMainR->isVisible() && !w().flgImportDirIsRunning);

@@ -2,7 +2,6 @@
 #include <QMimeData>
 #include <QTextBlock>
 
-#include "core/binaries.h"
 #include "core/formats.h"
 #include "core/kinds.h"
 #include "core/paths.h"
@@ -209,10 +208,11 @@ private slots:
         QFile archive(folder.filePath("in/x.tar"));
         QVERIFY(archive.open(QFile::ReadOnly));
         Database file(database);
-        const int DBID = SaveBinData(file, name, name, Entry::Dictionary, "kavetta/dict,_kvdic,8,0", archive.readAll());
+        const Object dictionary =
+            SaveBinData(file, Root::New, name, name, Entry::Dictionary, "kavetta/dict,_kvdic,8,0", archive.readAll());
 
         DialogAnswers answers({"ok"});
-        gui().tvKavetta->setCurrentItem(AddItemToTree(w(), nullptr, DBID, name, Entry::Dictionary));
+        gui().tvKavetta->setCurrentItem(showNew(w(), dictionary, {}));
         emit gui().tvKavetta->itemDoubleClicked(gui().tvKavetta->currentItem(), 0);
         QVERIFY2(answers.said.value(0).contains(QString(said).remove('_')), qPrintable(answers.said.value(0)));
         QCOMPARE(w().flgSpellCheck, !said.contains("must hold"));

@@ -36,16 +36,16 @@ bool isOwnTemporary(const QString &name) {
 }
 
 // What a folder's import brings in stays with the roots; all else belongs to the item that it was imported into.
-Imported store(Database &db, const QString &path, std::optional<int> owner) {
+Object store(Database &db, const QString &path, int parent, std::optional<int> owner) {
     // By the type: a list of stations is called audio too, but is a file like any other.
     const int type = GetFormatType(GetFileExtension(QFileInfo(path).fileName()).remove('.')).EntryType;
-    if (isMovie(type)) return ImportVideoTrack(db, path);
-    return isTrack(type) ? ImportAudioTrack(db, path, owner.value_or(Root::Tracks))
-                         : ImportImageFile(db, path, owner.value_or(Root::Images));
+    if (isMovie(type)) return ImportVideoTrack(db, path, parent);
+    return isTrack(type) ? ImportAudioTrack(db, path, parent, owner.value_or(Root::Tracks))
+                         : ImportImageFile(db, path, parent, owner.value_or(Root::Images));
 }
 
-struct Stored {
-    TreeAddition item;
+struct StoredFile {
+    Object object;
     QString given, path;
 };
 
@@ -79,7 +79,7 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
     const BusyCursor busy;
     Database db(DBName);
     QStringList refused, reasons;
-    QVector<Stored> together;
+    QVector<StoredFile> together;
     const auto storeFile = [&](const QString &given) {
         const QString path = existingPath(given);
         const QFileInfo file(path);
@@ -89,10 +89,8 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
         try {
             if (file.isDir())
                 throw Refused("This is a folder. The menu's \"Import folder\" takes it with all that is in it.");
-            const Imported object = store(db, path, flgImportDirIsRunning ? std::nullopt : std::optional(parent));
-            const TreeAddition item = {parent, object.DBID, QString(name).replace('\n', ' '), object.EntryType};
-            journal(db, item);
-            together << Stored{item, given, path};
+            const auto owner = flgImportDirIsRunning ? std::nullopt : std::optional(parent);
+            together << StoredFile{store(db, path, parent, owner), given, path};
         } catch (const Refused &reason) {
             refused << given;
             reasons << "<b>" + name.toHtmlEscaped() + "</b><br>" + reason.html;
@@ -113,13 +111,10 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
         else
             storeFile(vFileList[next++]);
 
-        const JournalOff journalled(*this);
-        for (const auto &[item, given, path] : qAsConst(together)) {
+        for (const auto &[object, given, path] : qAsConst(together)) {
             const QString name = QFileInfo(path).fileName();
-            QTreeWidgetItem *added = AddItemToTree(*this, KVTree::TreeViewNodeSearchByID(*this, parent), item.DBID,
-                                                   item.DisplayName, item.EntryType);
-            if (const QString icon = KVTree::iconOfFile(name); !icon.isEmpty()) added->setIcon(0, KVTree::icon(icon));
-            ids << item.DBID;
+            showNew(*this, object, KVTree::iconOfFile(name));
+            ids << object.id;
             if (const auto watched = FilesFromWatchDir.find(path); watched != FilesFromWatchDir.end())
                 watched->waits = false;
             if (name.contains("_tmpkv_downloaded_", Qt::CaseInsensitive)) QFile::remove(path);

@@ -4,7 +4,6 @@
 #include <QFileInfo>
 
 #include "core/formats.h"
-#include "core/ids.h"
 #include "core/names.h"
 #include "lang/texts.h"
 #include "media/tags.h"
@@ -24,22 +23,24 @@ QByteArray readWholeFile(const QString &path, qint64 limit) {
     return bytes;
 }
 
-static int insert(Database &db, const QString &table, Row row) {
-    row[0] = SetIDToUse(db);
-    db.insert(table, row);
-    return row[0].toInt();
-}
+static QString nameInTree(const QString &path) { return QFileInfo(path).fileName().replace('\n', ' '); }
 
-Imported ImportImageFile(Database &db, const QString &path, int owner) {
+Object ImportImageFile(Database &db, const QString &path, int parent, int owner) {
     const QString name = QFileInfo(path).fileName(), now = timeStamp();
     const Format format = GetFormatType(GetFileExtension(name).remove('.'));
     const QByteArray bytes = readWholeFile(path);
-    const int DBID = insert(db, "binObj",
-                            {0, format.EntryType, owner, name, path, format.FormatData, now, now, bytes.size(), bytes});
-    return {DBID, format.EntryType, name};
+    return addObject(db, parent, format.EntryType, nameInTree(path),
+                     {{"binBelongsToID", owner},
+                      {"binDisplayName", name},
+                      {"binOrgFileName", path},
+                      {"binFormatType", format.FormatData},
+                      {"binCrDate", now},
+                      {"binModDate", now},
+                      {"binSize", bytes.size()},
+                      {"binData", bytes}});
 }
 
-Imported ImportAudioTrack(Database &db, const QString &path, int owner) {
+Object ImportAudioTrack(Database &db, const QString &path, int parent, int owner) {
     const QString file = QFileInfo(path).fileName(), now = timeStamp();
     const Format format = GetFormatType(GetFileExtension(file));
     const qint64 largestValue = 999000000;  // of the database itself; long recordings get all of it
@@ -57,20 +58,37 @@ Imported ImportAudioTrack(Database &db, const QString &path, int owner) {
         genre = known(tags.genre, "Music");
         if (!tags.comment.isEmpty()) notes = tags.comment;
     }
-    const int DBID = insert(db, "TrackObj",
-                            {0, format.EntryType, owner, title, path, format.FormatData, artist, album, genre, 0, now,
-                             now, bytes.size(), notes, bytes});
-    return {DBID, format.EntryType, title};
+    return addObject(db, parent, format.EntryType, nameInTree(path),
+                     {{"toBelongsToID", owner},
+                      {"toDisplayName", title},
+                      {"toOrgFileName", path},
+                      {"toFormat", format.FormatData},
+                      {"toArtist", artist},
+                      {"toAlbum", album},
+                      {"toGenre", genre},
+                      {"toCrDate", now},
+                      {"toModDate", now},
+                      {"toSize", bytes.size()},
+                      {"toNotes", notes},
+                      {"toData", bytes}});
 }
 
-Imported ImportVideoTrack(Database &db, const QString &path) {
+Object ImportVideoTrack(Database &db, const QString &path, int parent) {
     const QString name = FileSanatize(path), now = timeStamp();
     const Format format = GetFormatType(GetFileExtension(QFileInfo(path).fileName()));
     const QByteArray bytes = readWholeFile(path);
-    const int DBID = insert(db, "VideoObj",
-                            {0, format.EntryType, Root::Tracks, name, path, format.FormatData, name, name, "", 0, now,
-                             now, bytes.size(), "Imported by Kavetta on " + now, bytes});
-    return {DBID, format.EntryType, name};
+    return addObject(db, parent, format.EntryType, nameInTree(path),
+                     {{"voBelongsToID", Root::Tracks},
+                      {"voDisplayName", name},
+                      {"voOrgFileName", path},
+                      {"voFormat", format.FormatData},
+                      {"voArtist", name},
+                      {"voAlbum", name},
+                      {"voCrDate", now},
+                      {"voModDate", now},
+                      {"voSize", bytes.size()},
+                      {"voNotes", "Imported by Kavetta on " + now},
+                      {"voData", bytes}});
 }
 
 void MakeBinDataBelongTo(Database &db, int binID, int binBelongsToID) {

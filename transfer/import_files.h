@@ -2,8 +2,8 @@
 
 #include <QStringList>
 
-#include "core/database.h"
 #include "core/kinds.h"
+#include "core/objects.h"
 
 // A file of the disk as a stored object. Each import gives the new object or throws, and then nothing was stored: a
 // Refused when it lies with the file, so that others can still be imported.
@@ -13,15 +13,10 @@ public:
     QStringList files;  // those that were refused, when several were to be imported
 };
 
-struct Imported {
-    int DBID;
-    int EntryType;
-    QString DisplayName;
-};
-// A file of any kind
-Imported ImportImageFile(Database &db, const QString &path, int owner = Root::Images);
-Imported ImportAudioTrack(Database &db, const QString &path, int owner = Root::Tracks);  // named by its tags
-Imported ImportVideoTrack(Database &db, const QString &path);                            // the tracks' root owns it
+// Each hangs below its parent in the tree, which needn't be its owner.
+Object ImportImageFile(Database &db, const QString &path, int parent, int owner = Root::Images);   // of any kind
+Object ImportAudioTrack(Database &db, const QString &path, int parent, int owner = Root::Tracks);  // named by its tags
+Object ImportVideoTrack(Database &db, const QString &path, int parent);  // the tracks' root owns it
 void MakeBinDataBelongTo(Database &db, int binID, int binBelongsToID);
 
 // The whole file, unless it is too large for the database or another program is still writing to it.

@@ -2,7 +2,6 @@
 
 #include <QWebEngineView>
 
-#include "core/binaries.h"
 #include "core/kinds.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
@@ -12,10 +11,10 @@
 static void create(KavettaM &w, const QString &name, int type, const QString &format, const QString &target,
                    const QString &iconFile) {
     Database db(w.DBName);
-    const int DBID = int(SaveBinData(db, name, name, type, format, target.toUtf8()));
-    QTreeWidgetItem *item = AddItemToTree(w, w.KVGui.tvKavetta->currentItem(), DBID, name, type);
-    item->setIcon(0, KVTree::icon(iconFile));
-    w.KVGui.tvKavetta->setCurrentItem(item);
+    const QTreeWidgetItem *current = w.KVGui.tvKavetta->currentItem();
+    const Object bookmark =
+        SaveBinData(db, current ? itemId(current) : int(Root::New), name, name, type, format, target.toUtf8());
+    w.KVGui.tvKavetta->setCurrentItem(showNew(w, bookmark, iconFile));
 }
 
 void BookmarkMngr::CreateWebBookmark(KavettaM &w) {

@@ -80,6 +80,16 @@ struct Result {
     int objects = 0;
 };
 
+// It stands in the tree alone.
+Object newFolder(KavettaM &w, int parent, const QString &name) {
+    Database db(w.DBName);
+    return db.transaction([&] {
+        const Object folder = {SetIDToUse(db), parent, Entry::Document, name};
+        journal(db, folder);
+        return folder;
+    });
+}
+
 // Tree items are looked up anew each time: mails that arrive meanwhile rebuild the tree.
 Result importFolders(KavettaM &w, const QVector<Folder> &folders, int target, LeftOut &leftOut) {
     const Filter filter(w.KVGui);
@@ -88,12 +98,11 @@ Result importFolders(KavettaM &w, const QVector<Folder> &folders, int target, Le
     QVector<int> ids;
     for (const Folder &folder : folders) {
         const int parent = folder.parent < 0 ? target : ids[folder.parent];
-        const int DBID = int(SetIDToUse(w.DBName));
+        const Object object = newFolder(w, parent, '/' + QFileInfo(folder.path).fileName());
+        const int DBID = object.id;
         ids << DBID;
         result.folder = ids.first();
-        QTreeWidgetItem *item = AddItemToTree(w, KVTree::TreeViewNodeSearchByID(w, parent), DBID,
-                                              '/' + QFileInfo(folder.path).fileName(), Entry::Document);
-        item->setIcon(0, KVTree::icon("_folder.png"));
+        QTreeWidgetItem *item = showNew(w, object, "_folder.png");
         item->setData(0, SourceFolderRole, folder.path);
         ++result.objects;
         QStringList files;

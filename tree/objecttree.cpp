@@ -11,6 +11,10 @@ int itemType(const QTreeWidgetItem *item) {
     return isNumber ? type : -1;  // stored trees hold "_0" for the root of the pages
 }
 
+Object objectOf(const QTreeWidgetItem *item) {
+    return {itemId(item), item->parent() ? itemId(item->parent()) : 0, itemType(item), item->text(0)};
+}
+
 ObjectTree::~ObjectTree() {
     clear();  // while the index is still there
 }

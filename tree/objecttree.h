@@ -3,12 +3,15 @@
 #include <QMultiHash>
 #include <QTreeWidget>
 
+#include "core/objects.h"
+
 class TreeItem;
 
 // What column 0 of an item holds beside its text and icon
 enum ItemRole { IdRole = 32, TypeRole = 33, SourceFolderRole = 34 };
 int itemId(const QTreeWidgetItem *item);
 int itemType(const QTreeWidgetItem *item);  // -1 when it stands for no object
+Object objectOf(const QTreeWidgetItem *item);
 
 // The tree of all objects. It finds its items by identifier at once, however many there are, and a drag never takes
 // one out of it: inside the tree items move, every other place only learns what was dropped.

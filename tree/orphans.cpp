@@ -121,7 +121,6 @@ void DB::ScanDBForOrphans(KavettaM &w) {
     progress.setRange(0, rows.size());
     progress.show();
 
-    const JournalOff off(w);
     repairRoots(w);
     QTreeWidgetItem *lost =
         AddItemToTree(w, KVTree::TreeViewNodeSearchByID(w, Root::New), lostID, "Lost+Found " + timeStamp(), -1);

@@ -1,43 +1,71 @@
 #include "tree/removal.h"
 
 #include "core/kinds.h"
-#include "core/removal.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "planning/calendar.h"
 #include "tree/tags.h"
 #include "tree/tree.h"
 
-void DB::RemoveTreeItemFromDB(KavettaM &w, int DBID, int EntryType) {
-    Database db(w.DBName);
-    for (qint64 removed : RemoveObject(db, EntryType, DBID)) w.DBIDsRemovedFromDB << int(removed);
-    if (EntryType == Entry::TimeItem) {
-        TIM::RefreshEditorView(w);
-        TIM::RefreshViewerView(w);
-    }
-}
-
-QVector<KVTree::Descendant> KVTree::TraverseTreeItem(const QTreeWidgetItem *start) {
-    QVector<Descendant> found;
+QVector<Object> KVTree::TraverseTreeItem(const QTreeWidgetItem *start) {
+    QVector<Object> found;
     for (int i = 0; i < start->childCount(); ++i) {
-        const QTreeWidgetItem *child = start->child(i);
-        found << Descendant{itemId(child), itemType(child), child->text(0)};
-        found += TraverseTreeItem(child);
+        found << objectOf(start->child(i));
+        found += TraverseTreeItem(start->child(i));
     }
     return found;
 }
 
-void KVTree::RemoveTreeItems(KavettaM &w) {
+// What hangs in a branch without being removed itself must not leave the tree unseen.
+static void rescue(QTreeWidgetItem *branch, const QSet<int> &removed, QList<QTreeWidgetItem *> &rescued) {
+    for (int i = branch->childCount() - 1; i >= 0; --i)
+        if (removed.contains(itemId(branch->child(i))))
+            rescue(branch->child(i), removed, rescued);
+        else
+            rescued.prepend(branch->takeChild(i));
+}
+
+void KVTree::RemoveTreeItems(KavettaM &w, const QSet<int> &removed) {
     // The mail program does not know of them and writes them into its tree again.
-    if (w.RecvMailStatTimer.isActive()) w.RemovedDuringMailRun += w.DBIDsRemovedFromDB;
-    for (int DBID : std::exchange(w.DBIDsRemovedFromDB, {})) {
+    if (w.RecvMailStatTimer.isActive()) w.RemovedDuringMailRun += removed;
+    for (int DBID : removed) {
         while (QTreeWidgetItem *item = TreeViewNodeSearchByID(w, DBID)) {
+            // A whole branch at once is much faster than item by item.
+            for (QTreeWidgetItem *above = item->parent(); above && removed.contains(itemId(above));)
+                item = std::exchange(above, above->parent());
             QTreeWidgetItem *parent = item->parent() ? item->parent() : w.KVGui.tvKavetta->invisibleRootItem();
-            // What hangs here without being removed itself must not leave the tree unseen.
-            if (item->childCount()) parent->insertChildren(parent->indexOfChild(item), item->takeChildren());
+            QList<QTreeWidgetItem *> rescued;
+            rescue(item, removed, rescued);
+            if (!rescued.isEmpty()) parent->insertChildren(parent->indexOfChild(item), rescued);
             delete item;
         }
     }
+}
+
+void KVObject::Remove(KavettaM &w, const QVector<Object> &objects) {
+    QSet<int> going;
+    bool calendar = false;
+    for (const Object &object : objects) {
+        going << object.id;
+        calendar |= object.type == Entry::TimeItem;
+    }
+    const auto newOwner = [&](int id) {
+        const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, id);
+        if (!item || !item->parent()) return 0;
+        for (const QTreeWidgetItem *above = item; above; above = above->parent())
+            if (going.contains(itemId(above))) return 0;
+        return itemId(item->parent());
+    };
+    {
+        Database db(w.DBName);
+        going = removeObjects(db, objects, newOwner);
+    }
+    KVTree::RemoveTreeItems(w, going);
+    TagMngr::ReadInTags(w);
+    w.KVGui.lstSearchFor->clear();
+    if (!calendar) return;
+    TIM::RefreshEditorView(w);
+    TIM::RefreshViewerView(w);
 }
 
 void KVObject::DeleteObj(KavettaM &w) {
@@ -50,19 +78,13 @@ void KVObject::DeleteObj(KavettaM &w) {
     const int next = below ? itemId(below) : -1;
 
     auto branch = KVTree::TraverseTreeItem(item);
-    branch << KVTree::Descendant{DBID, itemType(item), item->text(0)};
+    branch << objectOf(item);
     QSet<int> open;
     for (const QString &shown : w.GetActiveIDs()) open << shown.toInt();
-    for (const auto &entry : branch)
-        if (entry.DBID > 0 && open.contains(entry.DBID)) return message(w, 3021);
+    for (const Object &object : qAsConst(branch))
+        if (object.id > 0 && open.contains(object.id)) return message(w, 3021);
 
     const BusyCursor busy;
-    for (const auto &entry : branch) {
-        DB::RemoveTreeItemFromDB(w, entry.DBID, entry.EntryType);
-        TagMngr::RemoveTags(w, entry.DBID);
-    }
-    KVTree::RemoveTreeItems(w);
-    TagMngr::ReadInTags(w);
-    w.KVGui.lstSearchFor->clear();
+    Remove(w, branch);
     tree.setCurrentItem(KVTree::TreeViewNodeSearchByID(w, next));
 }

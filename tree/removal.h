@@ -1,32 +1,22 @@
 #pragma once
 
-#include <QString>
-#include <QVector>
+#include "core/objects.h"
 
 class KavettaM;
 class QTreeWidgetItem;
 
-// Deleting goes from the database to the tree: first the rows of an object and of all that it owns, then the items of
-// everything that was removed, wherever they hang.
-
-namespace DB {
-void RemoveTreeItemFromDB(KavettaM &w, int DBID, int EntryType);
-}
-
 namespace KVTree {
 
-struct Descendant {
-    int DBID;
-    int EntryType;
-    QString DisplayName;
-};
-QVector<Descendant> TraverseTreeItem(const QTreeWidgetItem *start);  // all below it, parents before their children
-
-void RemoveTreeItems(KavettaM &w);
+QVector<Object> TraverseTreeItem(const QTreeWidgetItem *start);  // all below it, parents before their children
+void RemoveTreeItems(KavettaM &w, const QSet<int> &removed);     // of objects that are gone, wherever they hang
 
 }  // namespace KVTree
 
 namespace KVObject {
+
+// From the database, with all that they own, and then from the tree. What the user has moved out of the branch stays,
+// and belongs to the item that it hangs below now.
+void Remove(KavettaM &w, const QVector<Object> &objects);
 
 // The current item with all below it, unless a page shows one of them.
 void DeleteObj(KavettaM &w);

@@ -40,7 +40,7 @@ void TagMngr::Save(KavettaM &w) {
     createTable(db, "Tags");
     db.transaction([&] {
         db.run("delete from Tags where tagID=:DBID", {{"DBID", DBID}});
-        for (int i = 0; i < tags.count(); ++i) db.insert("Tags", {DBID, tags.itemText(i)});
+        for (int i = 0; i < tags.count(); ++i) db.insert("Tags", {{"tagID", DBID}, {"Tagword", tags.itemText(i)}});
     });
     tags.setCurrentIndex(tags.count() - 1);
 }
@@ -57,8 +57,4 @@ void TagMngr::ReadInTags(KavettaM &w) {
     auto *completer = new QCompleter(TagList, field);
     completer->setCaseSensitivity(Qt::CaseInsensitive);
     field->setCompleter(completer);
-}
-
-void TagMngr::RemoveTags(KavettaM &w, int DBID) {
-    Database(w.DBName).run("delete from Tags where tagID=:DBID", {{"DBID", DBID}});
 }

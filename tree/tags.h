@@ -9,6 +9,5 @@ void GetTags(KavettaM &w);  // shows the tag page for the current tree item
 void AddTag(KavettaM &w);
 void Save(KavettaM &w);
 void ReadInTags(KavettaM &w);  // into the completer of the search field
-void RemoveTags(KavettaM &w, int DBID);
 
 }  // namespace TagMngr

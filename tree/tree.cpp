@@ -2,24 +2,18 @@
 
 #include <QBuffer>
 #include <QFileDialog>
-#include <QScopeGuard>
-#include <QSqlQuery>
-#include <array>
 
-#include "core/binaries.h"
 #include "core/formats.h"
 #include "core/kinds.h"
 #include "core/paths.h"
 #include "core/schema.h"
+#include "core/tree_rows.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "tree/removal.h"
 
 static const Qt::ItemFlags rootFlags = Qt::ItemIsSelectable | Qt::ItemIsDropEnabled | Qt::ItemIsEnabled;
 static const Qt::ItemFlags objectFlags = rootFlags | Qt::ItemIsDragEnabled;
-
-JournalOff::JournalOff(KavettaM &w) : w(w), before(w.flgAddToTreeviewLog) { w.flgAddToTreeviewLog = false; }
-JournalOff::~JournalOff() { w.flgAddToTreeviewLog = before; }
 
 QTreeWidgetItem *AddItemToTree(KavettaM &w, QTreeWidgetItem *tvParentNode, int DBID, const QString &DisplayName,
                                int EntryType) {
@@ -28,75 +22,58 @@ QTreeWidgetItem *AddItemToTree(KavettaM &w, QTreeWidgetItem *tvParentNode, int D
     ObjectTree &tree = *w.KVGui.tvKavetta;
     if (!tvParentNode) tvParentNode = KVTree::TreeViewNodeSearchByID(w, Root::New);
     if (!tvParentNode) tvParentNode = tree.invisibleRootItem();
-    const TreeAddition addition = {itemId(tvParentNode), DBID, name, EntryType};
-    if (w.RecvMailStatTimer.isActive()) w.AddToTreeDelayed << addition;
+    if (w.RecvMailStatTimer.isActive()) w.AddToTreeDelayed << Object{DBID, itemId(tvParentNode), EntryType, name};
     auto *item = new TreeItem(tree, DBID, EntryType, name);
     item->setFlags(objectFlags);
     tvParentNode->addChild(item);
-    if (w.flgAddToTreeviewLog) {
-        Database db(w.DBName);
-        journal(db, addition);
-    }
     return item;
 }
 
-// The columns' names and types are those of stored journals, whatever they hold.
-void journal(Database &db, const TreeAddition &added) {
-    db.insert("TreeviewLog", {added.ParentID, added.DBID, added.DisplayName, added.EntryType});
+QTreeWidgetItem *showNew(KavettaM &w, const Object &object, const QString &IconFile) {
+    QTreeWidgetItem *parent = KVTree::TreeViewNodeSearchByID(w, object.parent);
+    QTreeWidgetItem *item = AddItemToTree(w, parent, object.id, object.name, object.type);
+    if (!IconFile.isEmpty()) item->setIcon(0, KVTree::icon(IconFile));
+    return item;
 }
 
 int AddFileToTree(KavettaM &w, int parent, const QString &name, const QByteArray &data, const QString &IconFile) {
     const Format format = GetFormatType(name);
     Database db(w.DBName);
-    const int DBID = int(SaveBinData(db, name, tmpDir() + name, format.EntryType, format.FormatData, data));
-    ObjectTree *tree = w.KVGui.tvKavetta;
-    tree->setCurrentItem(AddItemToTree(w, KVTree::TreeViewNodeSearchByID(w, parent), DBID, name, format.EntryType));
-    KVTree::ChangeIcon(w, IconFile);
-    return DBID;
+    const Object file = SaveBinData(db, parent, name, tmpDir() + name, format.EntryType, format.FormatData, data);
+    w.KVGui.tvKavetta->setCurrentItem(showNew(w, file, IconFile));
+    return file.id;
 }
 
 void DB::ReadInTreeWidget(KavettaM &w) {
     if (w.RecvMailStatTimer.isActive()) return;
-    struct Stored {
-        int id;
-        QVariant type;
-        int level;
-        QString name;
-        QIcon icon;
-    };
-    QVector<Stored> rows;
-    QHash<QByteArray, QIcon> icons;  // thousands of items share a few
-    Database(w.DBName).each("select * from TreeItems", {}, [&](const QSqlQuery &row) {
-        const QByteArray image = row.value(7).toByteArray();
-        auto icon = icons.constFind(image);
-        if (icon == icons.cend()) {
-            QPixmap pixmap;
-            pixmap.loadFromData(image);
-            icon = icons.insert(image, pixmap.isNull() ? QIcon() : QIcon(pixmap));
-        }
-        rows << Stored{row.value(0).toInt(), row.value(1), row.value(3).toInt(), row.value(5).toString(), *icon};
-    });
+    Database db(w.DBName);
+    const QVector<TreeRow> rows = readTree(db);
 
     ObjectTree &tree = *w.KVGui.tvKavetta;
     tree.clear();
     tree.setColumnCount(1);
+    QHash<QByteArray, QIcon> icons;  // thousands of items share a few
     QList<QTreeWidgetItem *> top;
-    constexpr int deepest = 31;
-    std::array<QTreeWidgetItem *, deepest + 1> last = {};  // the latest item of each level
-    for (const Stored &row : rows) {
+    QVector<QTreeWidgetItem *> above;
+    for (const TreeRow &row : rows) {
         auto *item = new TreeItem(tree, row.id, row.type, row.name);
-        if (!row.icon.isNull()) item->setIcon(0, row.icon);
-        int level = qBound(0, row.level, deepest);
-        while (level > 0 && !last[level - 1]) --level;
+        auto icon = icons.constFind(row.icon);
+        if (icon == icons.cend()) {
+            QPixmap pixmap;
+            pixmap.loadFromData(row.icon);
+            icon = icons.insert(row.icon, pixmap.isNull() ? QIcon() : QIcon(pixmap));
+        }
+        if (!icon->isNull()) item->setIcon(0, *icon);
         if (row.id <= Root::New)
             item->setFlags(rootFlags);
-        else if (level > 0)
+        else if (row.level > 0)
             item->setFlags(objectFlags);
-        if (level > 0)
-            last[level - 1]->addChild(item);
-        else
+        above.resize(row.level);
+        if (above.isEmpty())
             top << item;
-        last[level] = item;
+        else
+            above.last()->addChild(item);
+        above << item;
     }
     tree.addTopLevelItems(top);  // with all that hangs below them at once, which is much faster
     w.TreeReadFrom = w.DBName;
@@ -105,24 +82,12 @@ void DB::ReadInTreeWidget(KavettaM &w) {
 void KVTree::SaveTreeWidget(KavettaM &w) {
     if (w.RecvMailStatTimer.isActive() || w.TreeReadFrom != w.DBName) return;
     ObjectTree &tree = *w.KVGui.tvKavetta;
-    QProgressBar &progress = *w.KVGui.pbarKavetta;
-    const auto restore = qScopeGuard([&] {
-        tree.setUpdatesEnabled(true);
-        progress.hide();
-    });
-    tree.setUpdatesEnabled(false);
     tree.collapseAll();
-    const QVector<Walked> items = TravelDownRootTree(tree);
-    progress.setRange(0, items.size());
-    progress.show();
+    const QVector<TreeRow> rows = TravelDownRootTree(tree);
 
     Database db(w.DBName);
     db.transaction([&] {
-        db.run("delete from TreeItems");
-        db.insertAll("TreeItems", items.size(), [&](int i) {
-            if (i % 1000 == 0) progress.setValue(i);
-            return TreeItemRecordFill(items[i].item, items[i].level);
-        });
+        writeTree(db, rows);
         if (db.hasTable("TreeviewLog")) db.run("delete from TreeviewLog");
     });
 }
@@ -134,19 +99,15 @@ void KVTree::CheckTreeviewLog(KavettaM &w) {
         createTable(db, "TreeviewLog");
         journal = db.rows("select * from TreeviewLog");
     }
-    const JournalOff off(w);
     QTreeWidgetItem *restored = nullptr;
+    QSet<int> removed;
     for (const Row &row : journal) {
         const int DBID = row[1].toInt();
-        if (DBID < 0) w.DBIDsRemovedFromDB << row[0].toInt();
-        if (TreeViewNodeSearchByID(w, DBID)) continue;  // an addition during a mail run is journalled twice
-        QTreeWidgetItem *item = AddItemToTree(w, TreeViewNodeSearchByID(w, row[0].toInt()), DBID,
-                                              row[2].toString() + " (restored)", row[3].toInt());
-        if (!item) continue;
-        item->setIcon(0, icon("_red.png"));
-        restored = item;
+        if (DBID < 0) removed << row[0].toInt();
+        if (DBID <= 0 || TreeViewNodeSearchByID(w, DBID)) continue;
+        restored = showNew(w, {DBID, row[0].toInt(), row[3].toInt(), row[2].toString() + " (restored)"}, "_red.png");
     }
-    RemoveTreeItems(w);
+    RemoveTreeItems(w, removed);
     if (!restored) return;
     w.KVGui.tvKavetta->setCurrentItem(restored);
     message(w, 3042);
@@ -154,42 +115,22 @@ void KVTree::CheckTreeviewLog(KavettaM &w) {
 
 void KVTree::ReloadAfterMailRun(KavettaM &w) {
     QVector<QIcon> icons;
-    for (const TreeAddition &addition : w.AddToTreeDelayed) {
-        const QTreeWidgetItem *item = TreeViewNodeSearchByID(w, addition.DBID);
+    for (const Object &added : qAsConst(w.AddToTreeDelayed)) {
+        const QTreeWidgetItem *item = TreeViewNodeSearchByID(w, added.id);
         icons << (item ? item->icon(0) : QIcon());
     }
     DB::ReadInTreeWidget(w);
     const auto additions = std::exchange(w.AddToTreeDelayed, {});
     for (int i = 0; i < additions.size(); ++i) {
-        const TreeAddition &added = additions[i];
-        if (w.RemovedDuringMailRun.contains(added.DBID)) continue;
-        QTreeWidgetItem *parent = TreeViewNodeSearchByID(w, added.ParentID);
-        if (QTreeWidgetItem *item = AddItemToTree(w, parent, added.DBID, added.DisplayName, added.EntryType))
-            item->setIcon(0, icons[i]);
+        if (w.RemovedDuringMailRun.contains(additions[i].id)) continue;
+        showNew(w, additions[i], {})->setIcon(0, icons[i]);
     }
-    w.DBIDsRemovedFromDB += std::exchange(w.RemovedDuringMailRun, {});
-    RemoveTreeItems(w);
-}
-
-QVector<KVTree::Walked> KVTree::TravelDownRootTree(const QTreeWidget &tree) {
-    QVector<Walked> found;
-    for (int i = 0; i < tree.topLevelItemCount(); ++i) {
-        found << Walked{tree.topLevelItem(i), 0};
-        TravelDownChildTree(tree.topLevelItem(i), 0, found);
-    }
-    return found;
-}
-
-void KVTree::TravelDownChildTree(QTreeWidgetItem *item, int level, QVector<Walked> &found) {
-    for (int i = 0; i < item->childCount(); ++i) {
-        found << Walked{item->child(i), level + 1};
-        TravelDownChildTree(item->child(i), level + 1, found);
-    }
+    RemoveTreeItems(w, std::exchange(w.RemovedDuringMailRun, {}));
 }
 
 // As PNG, encoded once for all items that share it; an empty text for none.
-static QVariant imageOf(const QIcon &icon) {
-    if (icon.isNull()) return "";
+static QByteArray imageOf(const QIcon &icon) {
+    if (icon.isNull()) return {};
     static QHash<qint64, QByteArray> encoded;
     if (encoded.size() > 1000) encoded.clear();
     QByteArray &png = encoded[icon.cacheKey()];
@@ -203,11 +144,19 @@ static QVariant imageOf(const QIcon &icon) {
     return png;
 }
 
-Row KVTree::TreeItemRecordFill(const QTreeWidgetItem *item, int level) {
-    const QTreeWidgetItem *parent = level > 0 ? item->parent() : nullptr;
-    return {
-        item->data(0, IdRole), item->data(0, TypeRole), parent ? parent->data(0, IdRole) : 0, level,
-        qMax(0, level - 1),    item->text(0),           parent ? parent->text(0) : "root",    imageOf(item->icon(0))};
+TreeRow KVTree::TreeItemRecordFill(const QTreeWidgetItem *item, int level) {
+    return {itemId(item), item->data(0, TypeRole), level, item->text(0), imageOf(item->icon(0))};
+}
+
+static void addBranch(const QTreeWidgetItem *item, int level, QVector<TreeRow> &rows) {
+    rows << KVTree::TreeItemRecordFill(item, level);
+    for (int i = 0; i < item->childCount(); ++i) addBranch(item->child(i), level + 1, rows);
+}
+
+QVector<TreeRow> KVTree::TravelDownRootTree(const QTreeWidget &tree) {
+    QVector<TreeRow> rows;
+    for (int i = 0; i < tree.topLevelItemCount(); ++i) addBranch(tree.topLevelItem(i), 0, rows);
+    return rows;
 }
 
 QTreeWidgetItem *KVTree::TreeViewNodeSearchByID(KavettaM &w, int DBID) { return w.KVGui.tvKavetta->find(DBID); }

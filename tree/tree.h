@@ -2,31 +2,20 @@
 
 #include <QIcon>
 
-#include "core/database.h"
+#include "core/objects.h"
 #include "tree/objecttree.h"
 
 class KavettaM;
-struct TreeAddition;
+struct TreeRow;
 
-// Hangs a new object into the tree, below New... when there is no parent, and notes it in the journal. Gives the new
-// item, or nullptr for an identifier that is none.
+// Hangs a new item into the tree, below New... when there is no parent. Gives it, or nullptr for an identifier that is
+// none. Until the tree is saved, only the journal knows of it, which addObject() has told.
 QTreeWidgetItem *AddItemToTree(KavettaM &w, QTreeWidgetItem *tvParentNode, int DBID, const QString &DisplayName,
                                int EntryType);
+// The same for an object that was just stored
+QTreeWidgetItem *showNew(KavettaM &w, const Object &object, const QString &IconFile);
 // Stores a file that the program has made and hangs it below an item, where it becomes the current one. Its identifier.
 int AddFileToTree(KavettaM &w, int parent, const QString &name, const QByteArray &data, const QString &IconFile);
-
-// The journal brings items back that were added after the last save of the tree.
-void journal(Database &db, const TreeAddition &added);
-// Switches it off in its scope: for additions that are journalled otherwise or saved with the tree at their end.
-class JournalOff {
-public:
-    explicit JournalOff(KavettaM &w);
-    ~JournalOff();
-
-private:
-    KavettaM &w;
-    const bool before;
-};
 
 namespace DB {
 void ReadInTreeWidget(KavettaM &w);  // the stored tree; on failure the tree stays as it was
@@ -39,14 +28,9 @@ void SaveTreeWidget(KavettaM &w);
 void CheckTreeviewLog(KavettaM &w);    // after a crash: what was added and deleted since the last save
 void ReloadAfterMailRun(KavettaM &w);  // the tree that the mail program wrote, and what happened here meanwhile
 
-// The rows of a stored tree, also that of a package: every item is followed by what hangs below it.
-struct Walked {
-    QTreeWidgetItem *item;
-    int level;
-};
-QVector<Walked> TravelDownRootTree(const QTreeWidget &tree);
-void TravelDownChildTree(QTreeWidgetItem *item, int level, QVector<Walked> &found);
-Row TreeItemRecordFill(const QTreeWidgetItem *item, int level);
+// The rows of a tree as they are stored, also that of a package
+QVector<TreeRow> TravelDownRootTree(const QTreeWidget &tree);
+TreeRow TreeItemRecordFill(const QTreeWidgetItem *item, int level);
 
 // Lookups; nullptr when there is none
 QTreeWidgetItem *TreeViewNodeSearchByID(KavettaM &w, int DBID);

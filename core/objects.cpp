@@ -1,0 +1,146 @@
+#include "core/objects.h"
+
+#include "core/ids.h"
+#include "core/kinds.h"
+#include "core/names.h"
+#include "core/references.h"
+#include "core/schema.h"
+
+Object addObject(Database &db, int parent, int type, const QString &name, const Values &columns) {
+    const Kind &kind = kindOf(type);
+    return db.transaction([&] {
+        Values row = {{kind.type, type}, {kind.owner, parent}};
+        for (const QString &column : kind.names) row << std::pair(column, QVariant(name));
+        Object object = {0, parent, type, name};
+        for (const auto &column : columns) {
+            if (column.first == kind.key) object.id = column.second.toInt();
+            const auto known =
+                std::find_if(row.begin(), row.end(), [&](const auto &other) { return other.first == column.first; });
+            known == row.end() ? row << column : (*known = column, row);
+        }
+        if (object.id == 0) row << std::pair(kind.key, QVariant(object.id = SetIDToUse(db)));
+        db.insert(kind.table, row);
+        journal(db, object);
+        return object;
+    });
+}
+
+Object SaveBinData(Database &db, int parent, const QString &binDisplayName, const QString &binOrgFileName, int binType,
+                   const QString &binFormatType, const QByteArray &binData) {
+    const QString now = timeStamp();
+    return addObject(db, parent, binType, binDisplayName,
+                     {{"binBelongsToID", Root::Images},
+                      {"binOrgFileName", binOrgFileName},
+                      {"binFormatType", binFormatType},
+                      {"binCrDate", now},
+                      {"binModDate", now},
+                      {"binSize", binData.size()},
+                      {"binData", binData}});
+}
+
+// A new row that differs from its source only in identifier and owner. Large files never leave the database for it.
+static bool copyRow(Database &db, const Kind &kind, int id, int newID, int owner) {
+    QStringList columns;
+    for (const Row &column : db.rows("select name from pragma_table_info(:table)", {{"table", kind.table}}))
+        columns << column[0].toString();
+    QStringList values = columns;
+    values.replace(columns.indexOf(kind.key), ":newID");
+    values.replace(columns.indexOf(kind.owner), ":owner");
+    return db.run(QString("insert into %1 (%2) select %3 from %1 where %4 = :id limit 1")
+                      .arg(kind.table, columns.join(", "), values.join(", "), kind.key),
+                  {{"newID", newID}, {"owner", owner}, {"id", id}}) == 1;
+}
+
+QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, int parent) {
+    const Kind &kind = kindOf(type);
+    return db.transaction([&] {
+        const int copy = SetIDToUse(db);
+        QVector<Copy> copies = {{{copy, parent, type, name}, id}};
+        if (!copyRow(db, kind, id, copy, parent))
+            throw Failure("Nothing is stored behind \"" + name + "\", so there is nothing to copy.");
+        QHash<int, int> newIDs;
+        if (kind.ownsFiles)
+            for (const Row &file : db.rows(
+                     "select binID, binType, binDisplayName from binObj where binBelongsToID = :id", {{"id", id}})) {
+                const int fileID = file[0].toInt(), newID = SetIDToUse(db);
+                copyRow(db, kindOf(Entry::AnyFile), fileID, newID, copy);
+                copies << Copy{{newID, copy, file[1].toInt(), file[2].toString()}, fileID};
+                newIDs[fileID] = newID;
+            }
+        for (const Copy &made : copies) journal(db, made);
+        if (newIDs.isEmpty()) return copies;
+        const QString where = " where " + kind.key + " = :copy";
+        const QString html =
+            db.value("select " + kind.html + " from " + kind.table + where, {{"copy", copy}}).toString();
+        const QString rewritten = rewriteReferences(html, newIDs);
+        if (rewritten != html)
+            db.run("update " + kind.table + " set " + kind.html + " = :html" + where,
+                   {{"html", rewritten}, {"copy", copy}});
+        return copies;
+    });
+}
+
+// The identifiers as a set that a statement can name, however many they are.
+static QString idSet(Database &db, const QString &name, const QSet<int> &ids) {
+    db.run("create temp table if not exists " + name + " (id integer primary key)");
+    db.run("delete from temp." + name);
+    auto next = ids.begin();
+    db.insertAll(name, {"id"}, ids.size(), [&](int) { return Row{*next++}; });
+    return "(select id from temp." + name + ")";
+}
+
+QSet<int> removeObjects(Database &db, const QVector<Object> &objects, const std::function<int(int)> &newOwner) {
+    return db.transaction([&] {
+        // What has a new place belongs there from now on.
+        const auto ownedBy = [&](const QSet<int> &owners, const Kind &kind) {
+            QSet<int> owned;
+            const QString sql = QString("select %1 from %2 where %3 in ").arg(kind.key, kind.table, kind.owner);
+            for (const Row &row : db.rows(sql + idSet(db, "Owners", owners))) {
+                const int id = row[0].toInt();
+                if (const int owner = newOwner(id))
+                    db.run(QString("update %1 set %2 = :owner where %3 = :id").arg(kind.table, kind.owner, kind.key),
+                           {{"owner", owner}, {"id", id}});
+                else
+                    owned << id;
+            }
+            return owned;
+        };
+
+        QHash<QString, QSet<int>> byTable;
+        QSet<int> fileOwners;
+        for (const Object &object : objects) {
+            const Kind &kind = kindOf(object.type);
+            byTable[kind.table] << object.id;
+            if (kind.ownsFiles) fileOwners << object.id;
+        }
+        const Kind &contacts = kindOf(Entry::Contact), &mails = kindOf(Entry::Email), &files = kindOf(Entry::AnyFile);
+        const QSet<int> ownMails = ownedBy(byTable.value(contacts.table), mails);
+        byTable[mails.table] += ownMails;
+        byTable[files.table] += ownedBy(fileOwners + ownMails, files);
+
+        QSet<int> removed;
+        for (const Kind &kind : allKinds()) {
+            const QSet<int> ids = byTable.value(kind.table);
+            if (ids.isEmpty()) continue;
+            db.run(QString("delete from %1 where %2 in ").arg(kind.table, kind.key) + idSet(db, "Removed", ids));
+            removed += ids;
+        }
+        const QString all = idSet(db, "Removed", removed);
+        if (db.hasTable("Tags")) db.run("delete from Tags where tagID in " + all);
+        // After a crash the tree would show them again, as empty items. The journal forgets those that were added since
+        // the last save of the tree, and notes the others in rows that add nothing.
+        createTable(db, "TreeviewLog");
+        db.run(
+            "insert into TreeviewLog select id, -1, '', -1 from temp.Removed"
+            " where id not in (select tlType from TreeviewLog)");
+        db.run("delete from TreeviewLog where tlType in " + all);
+        return removed;
+    });
+}
+
+// The columns' names and types are those of stored journals, whatever they hold.
+void journal(Database &db, const Object &added) {
+    db.insert(
+        "TreeviewLog",
+        {{"tlDBID", added.parent}, {"tlType", added.id}, {"tlBelongsToID", added.name}, {"tlDisplayName", added.type}});
+}

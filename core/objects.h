@@ -1,0 +1,40 @@
+#pragma once
+
+#include <QSet>
+#include <functional>
+
+#include "core/database.h"
+
+// The life of objects in the database. Whatever is done here is done whole or not at all, and is noted in the journal,
+// which brings the tree up to date after a crash.
+
+struct Object {
+    int id;
+    int parent;  // the tree item below which it hangs
+    int type;
+    QString name;
+};
+
+// Stores a new object: its identifier, its row and its place in the tree. The row's type, owner and name are filled in;
+// the columns add to them or differ. An identifier that was taken before can be among them.
+Object addObject(Database &db, int parent, int type, const QString &name, const Values &columns = {});
+
+// The same for a file, or for something as small as a bookmark or a playlist, whose text is stored as UTF-8. Its owner
+// is the images' root, wherever the tree shows it.
+Object SaveBinData(Database &db, int parent, const QString &binDisplayName, const QString &binOrgFileName, int binType,
+                   const QString &binFormatType, const QByteArray &binData);
+
+// Copies an object with the files that it owns. The text of the copy shows the copied pictures, so the original can go.
+// The copy comes first, then its files in the order of the originals.
+struct Copy : Object {
+    int original;
+};
+QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, int parent);
+
+// Removes objects with their tags and the files that they own, contacts also with their mails. What they own may have
+// found a new place: newOwner gives it for an identifier, or 0 to remove it too. Gives the identifiers of all that was
+// removed.
+QSet<int> removeObjects(
+    Database &db, const QVector<Object> &objects, const std::function<int(int)> &newOwner = [](int) { return 0; });
+
+void journal(Database &db, const Object &added);

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "core/database.h"
+
+// The tree as it is stored: each item followed by all that hangs below it. What hangs where follows from the levels.
+struct TreeRow {
+    int id;
+    QVariant type;  // a number, but "_0" for the root of the pages
+    int level;      // 0 at the top
+    QString name;
+    QByteArray icon;  // a PNG of 22 x 22 pixels at most
+};
+
+QVector<TreeRow> readTree(Database &db);
+void writeTree(Database &db, const QVector<TreeRow> &rows);  // in the place of the old one, which stays when it fails
+
+// Hangs new items below others, after what hangs there already; below "New..." when their parent is gone. One new item
+// may be the parent of another one.
+struct NewTreeRow {
+    int parent;
+    TreeRow row;  // its level doesn't matter
+};
+void addBelow(QVector<TreeRow> &rows, const QVector<NewTreeRow> &added);
