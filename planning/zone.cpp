@@ -1,0 +1,45 @@
+#include "planning/zone.h"
+
+#include "core/database.h"
+
+Zone::Zone(const QString &location, int hours, int minutes) : seconds((hours * 60 + minutes) * 60) {
+    const QByteArray id = location.trimmed().toLatin1();
+    if (!QTimeZone::isTimeZoneIdAvailable(id)) return;
+    const QTimeZone zone(id);
+    const int year = QDate::currentDate().year();
+    for (const int month : {1, 7})
+        if (zone.offsetFromUtc(QDateTime(QDate(year, month, 1), QTime(12, 0), Qt::UTC)) == seconds) place = zone;
+}
+
+Zone Zone::of(Database &db) {
+    const Row row = db.row("select OSTZLocation, OSTZHourOffset, OSTZMinuteOffset from OSEnv");
+    bool known = false;
+    const int hours = row.value(1).toInt(&known);
+    if (known) return Zone(row[0].toString(), hours, row[2].toInt());
+    const QTimeZone here = QTimeZone::systemTimeZone();
+    const int minutes = here.offsetFromUtc(QDateTime::currentDateTime()) / 60;
+    return Zone(here.id(), minutes / 60, minutes % 60);
+}
+
+QString Zone::offsets() const { return QString("%1,%2").arg(seconds / 3600).arg(seconds / 60 % 60); }
+
+int Zone::offset(const QDateTime &utc) const { return place.isValid() ? place.offsetFromUtc(utc) : seconds; }
+
+QDateTime Zone::local(const QDateTime &moment) const { return moment.toOffsetFromUtc(offset(moment.toUTC())); }
+
+QDateTime Zone::at(const QDate &day, const QTime &time) const {
+    const QDateTime clock(day, time, Qt::UTC);
+    // Where the clocks change, the first guess can be an hour off; an hour that is left out counts as it was before.
+    const int before = offset(clock.addSecs(-offset(clock)));
+    return QDateTime(day, time, Qt::OffsetFromUTC, offset(clock.addSecs(-before)));
+}
+
+QDateTime Zone::fromStored(const QDate &day, const QTime &utc) const {
+    QDateTime found;
+    for (const int days : {-1, 0, 1}) {
+        const QDateTime moment = local(QDateTime(day.addDays(days), utc, Qt::UTC));
+        if (moment.date() == day) found = moment;
+    }
+    // On the day when the clocks change, a time of day can fall between two days.
+    return found.isValid() ? found : at(day, local(QDateTime(day, utc, Qt::UTC)).time());
+}
