@@ -1,0 +1,333 @@
+#include <gmime/gmime.h>
+// GMime comes first: Qt takes the word "signals" for itself.
+#include <QMimeDatabase>
+#include <QRegularExpression>
+#include <QSet>
+#include <QTextCodec>
+#include <QTextDocument>
+#include <memory>
+
+#include "core/kinds.h"
+#include "mail/attachments.h"
+#include "mail/message.h"
+
+namespace {
+
+struct Unref {
+    void operator()(void *object) const { g_object_unref(object); }
+};
+template <class T>
+using Held = std::unique_ptr<T, Unref>;
+
+GMimeParserOptions *options() {
+    static GMimeParserOptions *const lenient = [] {
+        g_mime_init();
+        GMimeParserOptions *options = g_mime_parser_options_new();
+        const char *charsets[] = {"utf-8", "windows-1252", nullptr};
+        g_mime_parser_options_set_fallback_charsets(options, charsets);
+        return options;
+    }();
+    return lenient;
+}
+
+QString taken(char *text) {
+    const QString copy = QString::fromUtf8(text);
+    g_free(text);
+    return copy;
+}
+
+// Text of an unknown kind: no letter of it is dropped.
+QString readable(const QByteArray &bytes) {
+    QTextCodec::ConverterState state;
+    const QString text = QTextCodec::codecForName("UTF-8")->toUnicode(bytes.constData(), bytes.size(), &state);
+    if (state.invalidChars == 0 && state.remainingChars == 0) return text;
+    return QTextCodec::codecForName("windows-1252")->toUnicode(bytes);
+}
+
+QString decoded(const QByteArray &bytes, const QByteArray &charset) {
+    // Many programs write one of these names, whatever the text holds.
+    static const QSet<QByteArray> unsure = {"", "us-ascii", "ascii", "utf-8", "utf8", "unicode"};
+    const auto isControl = [](char c) { return uchar(c) >= 0x80 && uchar(c) < 0xa0; };
+    const bool isNoLatin = charset == "iso-8859-1" && std::any_of(bytes.begin(), bytes.end(), isControl);
+    const QTextCodec *codec = unsure.contains(charset) || isNoLatin ? nullptr : QTextCodec::codecForName(charset);
+    return codec ? codec->toUnicode(bytes) : readable(bytes);
+}
+
+// What `write` puts into a stream
+template <class Write>
+QByteArray written(Write write) {
+    const Held<GMimeStream> memory(g_mime_stream_mem_new());
+    write(memory.get());
+    const GByteArray *bytes = g_mime_stream_mem_get_byte_array(GMIME_STREAM_MEM(memory.get()));
+    return QByteArray(reinterpret_cast<const char *>(bytes->data), int(bytes->len));
+}
+
+QByteArray contentOf(GMimeObject *part) {
+    GMimeDataWrapper *content = GMIME_IS_PART(part) ? g_mime_part_get_content(GMIME_PART(part)) : nullptr;
+    if (!content) return {};
+    if (g_mime_data_wrapper_get_encoding(content) == GMIME_CONTENT_ENCODING_BASE64) {
+        GMimeStream *stored = g_mime_data_wrapper_get_stream(content);
+        g_mime_stream_reset(stored);
+        const QByteArray encoded = written([&](GMimeStream *to) { g_mime_stream_write_to_stream(stored, to); });
+        if (encoded.left(60).trimmed().contains(' ')) return encoded;  // it only says that it is encoded
+        // Without the "=" that should end it, GMime drops the last bytes.
+        if (!encoded.contains('=')) return QByteArray::fromBase64(encoded);
+    }
+    return written([&](GMimeStream *to) { g_mime_data_wrapper_write_to_stream(content, to); });
+}
+
+// A header as it stands, on one line; a null text when there is none
+QString headerOf(GMimeHeader *header) {
+    static const QRegularExpression fold("\\s*\n\\s*");
+    return readable(g_mime_header_get_raw_value(header)).trimmed().replace(fold, " ");
+}
+QString headerOf(GMimeObject *part, const char *name) {
+    GMimeHeader *header = g_mime_header_list_get_header(g_mime_object_get_header_list(part), name);
+    return header ? headerOf(header) : QString();
+}
+
+QVector<Mailbox> mailboxesOf(GMimeObject *mail, const QString &name) {
+    QVector<Mailbox> all;
+    GMimeHeaderList *headers = g_mime_object_get_header_list(mail);
+    for (int i = 0; i < g_mime_header_list_get_count(headers); ++i) {
+        GMimeHeader *header = g_mime_header_list_get_header_at(headers, i);
+        if (name.compare(g_mime_header_get_name(header), Qt::CaseInsensitive) == 0)
+            all += readMailboxes(headerOf(header));
+    }
+    return all;
+}
+
+// The headers of some mails end without an empty line, or there are none at all: GMime would drop what follows.
+QByteArray withHeaderEnd(QByteArray mail) {
+    static const QRegularExpression field("^(From |>From |[!-9;-~]+[ \\t]*:|[ \\t])");
+    int start = 0;
+    while (start < mail.size() && isspace(uchar(mail[start]))) ++start;
+    mail.remove(0, start);
+    for (int line = 0; line < mail.size();) {
+        const int end = mail.indexOf('\n', line);
+        const QByteArray text = mail.mid(line, qMin(end < 0 ? mail.size() - line : end - line, 200));
+        if (text.trimmed().isEmpty()) break;
+        if (!field.match(QString::fromLatin1(text)).hasMatch()) return mail.insert(line, '\n');
+        if (end < 0) break;
+        line = end + 1;
+    }
+    return mail;
+}
+
+struct Body {
+    QString text, html;
+    bool endsWithHtml = false;
+
+    bool isEmpty() const { return text.isEmpty() && html.isEmpty(); }
+    QString asHtml() const {
+        return html.isEmpty() && !text.isEmpty() ? Qt::convertFromPlainText(text.trimmed(), Qt::WhiteSpaceNormal)
+                                                 : html;
+    }
+    void append(const Body &next) {
+        if (next.isEmpty()) return;
+        if (!html.isEmpty() || !next.html.isEmpty()) html = asHtml() + next.asHtml();
+        text += next.text;
+        endsWithHtml = next.endsWithHtml;
+    }
+    // Another form of the same words; the later one is the better one.
+    void replace(const Body &next) {
+        if (next.isEmpty()) return;
+        if (!next.html.isEmpty()) html = next.html;
+        if (next.html.isEmpty() || text.isEmpty()) text = next.text;
+        endsWithHtml = next.endsWithHtml;
+    }
+};
+
+class Reader {
+public:
+    explicit Reader(Message &message) : message(message) {}
+
+    Body read(GMimeObject *part) {
+        if (GMIME_IS_MESSAGE_PART(part)) return readAttachedMail(GMIME_MESSAGE_PART(part));
+        if (GMIME_IS_MULTIPART(part)) return readContainer(GMIME_MULTIPART(part));
+        return readLeaf(part);
+    }
+
+private:
+    Body readContainer(GMimeMultipart *container) {
+        const int count = g_mime_multipart_get_count(container);
+        if (count == 0) return wordsOf(readable(g_mime_multipart_get_prologue(container)));
+        GMimeContentType *type = g_mime_object_get_content_type(GMIME_OBJECT(container));
+        const bool isChoice = g_mime_content_type_is_type(type, "multipart", "alternative");
+        Body all;
+        for (int i = 0; i < count; ++i) {
+            const Body next = read(g_mime_multipart_get_part(container, i));
+            isChoice ? all.replace(next) : all.append(next);
+        }
+        return all;
+    }
+
+    // Its words are those of somebody else; its files are kept.
+    Body readAttachedMail(GMimeMessagePart *part) {
+        message.holdsMail = true;
+        const QString name = nameOf(GMIME_OBJECT(part));
+        if (!name.isEmpty() && headerOf(GMIME_OBJECT(part), "Content-Transfer-Encoding").isNull())
+            message.attachments.append({name, "message/rfc822", contentID(GMIME_OBJECT(part)), {}, true});
+        GMimeMessage *mail = g_mime_message_part_get_message(part);
+        GMimeObject *content = mail ? g_mime_message_get_mime_part(mail) : nullptr;
+        if (!content) return {};
+        ++depth;
+        read(content);
+        --depth;
+        return {};
+    }
+
+    Body readLeaf(GMimeObject *part) {
+        ++leaves;
+        QString type = taken(g_mime_content_type_get_mime_type(g_mime_object_get_content_type(part))).toLower();
+        // GMime's word for "text" without a kind
+        if (GMIME_IS_TEXT_PART(part) && !type.startsWith("text/")) type = "text/plain";
+        static const QSet<QString> calendars = {"application/ics", "application/vcs", "application/ifb",
+                                                "text/calendar", "text/x-vcalendar"};
+        const bool isCalendar = calendars.contains(type);
+        const bool isContainer = type.startsWith("multipart/") || type == "message/external-body";
+        const QString name = isContainer ? QString() : nameOf(part);
+        const bool isText = type.startsWith("text/") || type.startsWith("message/") || isContainer;
+
+        const QByteArray content = contentOf(part);
+        const char *charset = g_mime_object_get_content_type_parameter(part, "charset");
+        const auto text = [&] {
+            return decoded(content, QByteArray(charset).trimmed().toLower()).replace("\r\n", "\n");
+        };
+        if (!name.isEmpty() || (!isText && !isCalendar) || (isCalendar && depth > 0)) {
+            const Attachment file{name.isEmpty() ? nameFor(type) : name, type, contentID(part), content};
+            static const QSet<QString> extensions = {"ics", "ifb", "vcs"};
+            if (depth == 0 && extensions.contains(Received::GetFormatType(type, file.name).extension))
+                message.calendar = text();
+            message.attachments << file;
+            return {};
+        }
+        if (depth > 0) return {};
+        if (isCalendar) {
+            message.calendar = text();
+            return {};
+        }
+        if (type == "text/html") return {{}, text(), true};
+        return isContainer ? wordsOf(text()) : Body{text(), {}};
+    }
+
+    // What stands where a container should have parts
+    Body wordsOf(const QString &text) const {
+        if (depth > 0) return {};
+        return text.trimmed().startsWith('<') ? Body{{}, text, true} : Body{text, {}};
+    }
+
+    static QString nameOf(GMimeObject *part) {
+        const char *name = g_mime_object_get_content_disposition_parameter(part, "filename");
+        if (!name || !*name) name = g_mime_object_get_content_type_parameter(part, "name");
+        return decodeHeader(QString::fromUtf8(name)).simplified();
+    }
+
+    QString nameFor(const QString &type) const {
+        const Format known = GetFormatType(type);
+        const QString suffix = QMimeDatabase().mimeTypeForName(type).preferredSuffix();
+        const QString extension = known.EntryType == Entry::AnyFile && !suffix.isEmpty() ? suffix : known.extension;
+        return QString("part %1.%2").arg(leaves).arg(extension);
+    }
+
+    static QString contentID(GMimeObject *part) {
+        QString id = headerOf(part, "Content-ID");
+        while (id.startsWith('<')) id.remove(0, 1);
+        while (id.endsWith('>')) id.chop(1);
+        return id;
+    }
+
+    Message &message;
+    int leaves = 0;
+    int depth = 0;  // in attached mails
+};
+
+// The first address that is one; a name alone, as in "MAILER-DAEMON", is better than none.
+Mailbox senderOf(GMimeObject *mail, const QString &from) {
+    const QVector<Mailbox> candidates = readMailboxes(from) + readMailboxes(decodeHeader(from)) +
+                                        mailboxesOf(mail, "Sender") + mailboxesOf(mail, "Return-Path");
+    for (const Mailbox &mailbox : candidates)
+        if (mailbox.address.contains('@')) return mailbox;
+    for (const Mailbox &mailbox : candidates)
+        if (!mailbox.address.isEmpty()) return mailbox;
+    return {};
+}
+
+}  // namespace
+
+QString decodeHeader(const QString &text) {
+    if (!text.contains("=?")) return text;
+    return taken(g_mime_utils_header_decode_text(options(), text.toUtf8().constData()));
+}
+
+QVector<Mailbox> readMailboxes(const QString &header) {
+    // An encoded word may hold commas and brackets of its own.
+    static const QRegularExpression encodedWord("=\\?[^?\\s]+\\?[bqBQ]\\?[^?]*\\?=");
+    QStringList words;
+    QString plain;
+    int end = 0;
+    for (auto found = encodedWord.globalMatch(header); found.hasNext();) {
+        const auto match = found.next();
+        plain += header.midRef(end, match.capturedStart() - end) + QString("\uE000%1\uE001").arg(words.size());
+        words << match.captured();
+        end = match.capturedEnd();
+    }
+    plain += header.midRef(end);
+    const auto restored = [&](const char *text) {
+        QString whole = QString::fromUtf8(text).simplified();
+        for (int i = 0; i < words.size(); ++i) whole.replace(QString("\uE000%1\uE001").arg(i), words[i]);
+        return whole;
+    };
+
+    QVector<Mailbox> mailboxes;
+    const std::function<void(InternetAddressList *)> add = [&](InternetAddressList *list) {
+        for (int i = 0; i < internet_address_list_length(list); ++i) {
+            InternetAddress *address = internet_address_list_get_address(list, i);
+            if (INTERNET_ADDRESS_IS_GROUP(address))
+                add(internet_address_group_get_members(INTERNET_ADDRESS_GROUP(address)));
+            else
+                mailboxes.append({restored(internet_address_get_name(address)),
+                                  restored(internet_address_mailbox_get_addr(INTERNET_ADDRESS_MAILBOX(address)))});
+        }
+    };
+    const Held<InternetAddressList> list(internet_address_list_parse(options(), plain.toUtf8().constData()));
+    if (list) add(list.get());
+    return mailboxes;
+}
+
+Message readMessage(const QByteArray &mail) {
+    GMimeParserOptions *const lenient = options();  // before anything else of GMime
+    Message message;
+    const QByteArray whole = withHeaderEnd(mail);
+    GByteArray bytes{reinterpret_cast<guint8 *>(const_cast<char *>(whole.constData())), guint(whole.size())};
+    const Held<GMimeStream> stream(g_mime_stream_mem_new());
+    g_mime_stream_mem_set_byte_array(GMIME_STREAM_MEM(stream.get()), &bytes);  // which stays ours
+    const Held<GMimeParser> parser(g_mime_parser_new_with_stream(stream.get()));
+    const Held<GMimeMessage> parsed(g_mime_parser_construct_message(parser.get(), lenient));
+    if (!parsed) {
+        message.text = readable(mail);
+        return message;
+    }
+
+    GMimeObject *const headers = GMIME_OBJECT(parsed.get());
+    const QString subject = headerOf(headers, "Subject");
+    message.messageID = headerOf(headers, "Message-ID");
+    message.hasSubject = !subject.isNull();
+    message.subject = decodeHeader(subject).simplified();
+    message.from = headerOf(headers, "From");
+    message.sender = senderOf(headers, message.from);
+    message.to = mailboxesOf(headers, "To");
+    message.cc = mailboxesOf(headers, "Cc");
+    const QByteArray date = headerOf(headers, "Date").toLatin1();
+    if (GDateTime *time = g_mime_utils_header_decode_date(date.constData())) {
+        message.date = QDateTime::fromSecsSinceEpoch(g_date_time_to_unix(time));
+        g_date_time_unref(time);
+    }
+    if (GMimeObject *content = g_mime_message_get_mime_part(parsed.get())) {
+        const Body body = Reader(message).read(content);
+        message.text = body.text;
+        message.html = body.html;
+        message.endsWithHtml = body.endsWithHtml;
+    }
+    return message;
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <QDateTime>
+#include <QString>
+#include <QVector>
+
+// Mails as they come in: written by any program, often against the rules. What can be read is read, what can't is kept
+// as it stands; nothing here fails for what a mail holds.
+
+// "=?utf-8?B?w4RwZmVs?=" -> "Äpfel", as the headers of mails carry names and subjects in other alphabets
+QString decodeHeader(const QString &text);
+
+struct Mailbox {
+    QString name;  // encoded words stand as they are, so that what they hide can't be taken for a part of the list
+    QString address;
+};
+QVector<Mailbox> readMailboxes(const QString &header);  // those in groups too
+
+struct Attachment {
+    QString name;
+    QString type;       // "image/png"
+    QString contentID;  // by which the HTML body refers to it as "cid:..."; mostly empty
+    QByteArray data;
+    bool isMail = false;  // an attached mail, whose data is not kept
+};
+
+struct Message {
+    QString messageID;
+    bool hasSubject = false;
+    QString subject;
+    QDateTime date;  // local time; invalid when the mail tells none
+    QString from;    // the header as it stands
+    Mailbox sender;  // an empty address when the mail names nobody; its name is readable
+    QVector<Mailbox> to, cc;
+
+    // What the sender wrote, in one form or in both
+    QString text, html;
+    bool endsWithHtml = false;  // the form of the last piece
+    bool holdsMail = false;     // an attached mail is not part of the texts
+    QString calendar;           // an invitation or an answer to one, attached or not
+    QVector<Attachment> attachments;
+};
+Message readMessage(const QByteArray &mail);
