@@ -6,7 +6,7 @@
 
 #include "mail/imap.h"
 #include "mail/smtp.h"
-#include "tests/mail_server.h"
+#include "tests/mail_provider.h"
 
 class MailServers : public QObject {
     Q_OBJECT
@@ -19,7 +19,7 @@ private slots:
     void survivesBrokenServers();
 
 private:
-    MailServer server;
+    MailProvider provider;
 };
 
 namespace {
@@ -48,7 +48,7 @@ void MailServers::sends() {
     QFETCH(QString, service);
     QFETCH(bool, startTls);
     const auto connect = [&](const QString &password) {
-        auto smtp = std::make_unique<SmtpClient>("localhost", server.port[service],
+        auto smtp = std::make_unique<SmtpClient>("localhost", provider.port[service],
                                                  service == "smtps" ? LineClient::Tls : LineClient::Plain);
         if (startTls) {
             smtp->ehlo();
@@ -59,7 +59,7 @@ void MailServers::sends() {
     };
     QVERIFY(failureOf([&] { connect("wrong"); }).startsWith("The SMTP login was refused: "));
 
-    const int before = server.mails("ben").size();
+    const int before = provider.mails("ben").size();
     const auto smtp = connect("secret");
     const QByteArray body = "Subject: " + service.toUtf8() + "\r\n\r\n.\r\n..two\r\nend";
     QVERIFY(failureOf([&] { smtp->send("anna@example.org", {"nobody@example.org"}, body); }).contains("nobody"));
@@ -69,12 +69,12 @@ void MailServers::sends() {
     smtp->ehlo();
     smtp->send("anna@example.org", {"nobody@example.org", "ben@example.org"}, body);  // one known recipient is enough
     smtp->quit();
-    QCOMPARE(server.mails("ben").size(), before + 1);
-    QCOMPARE(server.mails("ben").last(), "Return-Path: <anna@example.org>\r\n" + body + "\r\n");
+    QCOMPARE(provider.mails("ben").size(), before + 1);
+    QCOMPARE(provider.mails("ben").last(), "Return-Path: <anna@example.org>\r\n" + body + "\r\n");
 }
 
 void MailServers::keepsMailOverImap() {
-    ImapClient imap("localhost", server.port["imaps"]);
+    ImapClient imap("localhost", provider.port["imaps"]);
     bool refused = false;
     try {
         imap.login("anna", "s\"ü\\ret");
@@ -105,7 +105,7 @@ void MailServers::keepsMailOverImap() {
 
 void MailServers::trustsKnownCertificatesOnly() {
     const QByteArray trusted = qgetenv("SSL_CERT_FILE");
-    const auto connect = [&](const char *host) { ImapClient(host, server.port["imaps"]).logout(); };
+    const auto connect = [&](const char *host) { ImapClient(host, provider.port["imaps"]).logout(); };
     QVERIFY(failureOf([&] { connect("127.0.0.1"); }).contains("certificate"));
     qunsetenv("SSL_CERT_FILE");
     const QString failure = failureOf([&] { connect("localhost"); });

@@ -1,7 +1,7 @@
 #!/usr/bin/python3
 """A mail provider on this machine: IMAP and POP3 by dovecot, SMTP with login, all on free ports of 127.0.0.1.
 
-    tests/mail_server.py FOLDER     prints what an account needs, and runs until its standard input ends (Ctrl+D)
+    tests/mail_provider.py FOLDER     prints what an account needs, and runs until its standard input ends (Ctrl+D)
 
 anna and ben have a mailbox and the password "secret"; every domain leads there (anna@example.org). The certificate is
 for "localhost": programs trust it with SSL_CERT_FILE=FOLDER/authority.pem. A file put into FOLDER/mail/anna/new is a

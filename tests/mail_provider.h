@@ -6,26 +6,26 @@
 #include <QTemporaryDir>
 #include <QtTest>
 
-// A mail provider of the test's own (see mail_server.py), which ends with this object. The test and the programs that
+// A mail provider of the test's own (see mail_provider.py), which ends with this object. The test and the programs that
 // it starts trust its certificate.
 //
-//     MailServer server;
-//     ImapClient imap("localhost", server.port["imaps"]);
+//     MailProvider provider;
+//     ImapClient imap("localhost", provider.port["imaps"]);
 //     imap.login("anna", "secret");
-class MailServer {
+class MailProvider {
 public:
     QMap<QString, int> port;  // imap, imaps, pop3, pop3s, smtp, smtps
 
-    MailServer() {
+    MailProvider() {
         process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
-        process.start("/usr/bin/python3", {QFINDTESTDATA("mail_server.py"), folder.path()});
+        process.start("/usr/bin/python3", {QFINDTESTDATA("mail_provider.py"), folder.path()});
         while (!process.canReadLine() && process.waitForReadyRead(20000)) continue;
         for (const QByteArray &pair : process.readLine().trimmed().split(' '))
             port[pair.split('=').first()] = pair.split('=').last().toInt();
         if (port.size() != 6) qFatal("The mail server did not start");
         qputenv("SSL_CERT_FILE", (folder.path() + "/authority.pem").toUtf8());
     }
-    ~MailServer() {
+    ~MailProvider() {
         process.closeWriteChannel();
         process.waitForFinished();
     }
