@@ -38,10 +38,7 @@ QByteArray folded(QByteArray line) {
 }  // namespace
 
 MimePart &MimePart::add(const QByteArray &name, const QString &value) {
-    QByteArray safe = encodedName(value).toLatin1();
-    for (char &c : safe)
-        if (uchar(c) < ' ' || c == 127) c = ' ';
-    headers.append({name, safe});
+    headers.append({name, encodedName(value).toLatin1()});
     return *this;
 }
 
@@ -79,7 +76,10 @@ MimePart filePart(const QString &type, const QByteArray &data, const QString &na
     return part;
 }
 
-QString encodedName(const QString &text, const char *end) {
+QString encodedName(const QString &given, const char *end) {
+    QString text = given;
+    for (QChar &c : text)
+        if (c < ' ' || c == QChar(127)) c = ' ';  // a line break could begin another header
     if (isAscii(text)) return text;
     // Mail servers refuse lines of more than 998 bytes: what doesn't fit into one word becomes several.
     QString words;

@@ -28,6 +28,7 @@ MimePart filePart(const QString &type, const QByteArray &data, const QString &na
                   const char *disposition = "attachment");
 
 // "=?utf-8?B?R3LDvMOfZQ==?= " for what is not ASCII, everything else as it is. The blank belongs to it.
+// Control characters become blanks.
 QString encodedName(const QString &text, const char *end = "?= ");
 // A parameter of a header: name="value"
 QString parameter(const char *name, const QString &value);
