@@ -1,0 +1,105 @@
+#include "mail/line_client.h"
+
+#include <QNetworkProxy>
+#include <QRegularExpression>
+#include <QSslConfiguration>
+
+LineClient::LineClient(const QString &host, int port, Security security, int seconds)
+    : server(QString("%1:%2").arg(host).arg(port)), seconds(seconds), host(host) {
+    if (host.isEmpty() || port < 1 || port > 65535) throw Failure("The account names no mail server or no port.");
+    socket.setProxy(QNetworkProxy::NoProxy);  // the application's own is for web pages
+    // As other programs do, trust the authorities in this file as well.
+    const QString authorities = qEnvironmentVariable("SSL_CERT_FILE");
+    if (!authorities.isEmpty()) {
+        QSslConfiguration configuration = socket.sslConfiguration();
+        configuration.addCaCertificates(authorities);
+        socket.setSslConfiguration(configuration);
+    }
+    socket.connectToHost(host, quint16(port));
+    if (!socket.waitForConnected(seconds * 1000))
+        lost(QString("No connection to %1: %2").arg(server, socket.errorString()));
+    if (security == Tls) encrypt();
+}
+
+void LineClient::startTls() {
+    // What was sent in the clear ahead of the encryption could come from anybody.
+    if (used < received.size() || socket.bytesAvailable()) lost(server + " sent something before the encryption.");
+    encrypt();
+}
+
+void LineClient::encrypt() {
+    socket.setPeerVerifyName(host);
+    socket.startClientEncryption();
+    if (socket.waitForEncrypted(seconds * 1000)) return;
+    const auto errors = socket.sslHandshakeErrors();
+    if (!errors.isEmpty())
+        lost(QString("The certificate of %1 is not trusted: %2").arg(host, errors.first().errorString()));
+    if (socket.error() == QAbstractSocket::SslHandshakeFailedError)
+        lost(server + " speaks no TLS. Check port and encryption.");
+    lost(server + " did not answer. Check port and encryption.");
+}
+
+void LineClient::write(const QByteArray &data) {
+    const int piece = 64 * 1024;
+    for (int at = 0; at < data.size(); at += piece) {
+        socket.write(data.constData() + at, qMin(piece, data.size() - at));
+        while (socket.bytesToWrite() > 0 || socket.encryptedBytesToWrite() > 0)
+            if (!socket.waitForBytesWritten(seconds * 1000))
+                lost(server + (isOpen() ? " takes no more data." : " closed the connection."));
+    }
+}
+
+QByteArray LineClient::readLine(int limit) {
+    const QDeadlineTimer deadline(seconds * 1000);
+    int searched = used;
+    for (;;) {
+        const int end = received.indexOf('\n', searched);
+        if ((end < 0 ? received.size() : end) - used > limit) lost(server + " sent a line without an end.");
+        if (end >= 0) {
+            const int size = end - used - (end > used && received.at(end - 1) == '\r' ? 1 : 0);
+            const QByteArray line = received.mid(used, size);
+            used = end + 1;
+            return line;
+        }
+        searched = received.size() - used;
+        receive(deadline);
+    }
+}
+
+QByteArray LineClient::read(int count) {
+    QByteArray data;
+    while (data.size() < count) {
+        // A slow server has the whole time for each of these pieces, a silent one ends soon.
+        const int wanted = qMin(count - data.size(), 16 * 1024);
+        const QDeadlineTimer deadline(seconds * 1000);
+        while (received.size() - used < wanted) receive(deadline);
+        const int taken = qMin(count - data.size(), received.size() - used);
+        data.append(received.constData() + used, taken);
+        used += taken;
+    }
+    return data;
+}
+
+// Waits for more, which is added to what is there; that then begins at 0.
+void LineClient::receive(const QDeadlineTimer &deadline) {
+    received.remove(0, used);
+    used = 0;
+    if (!socket.bytesAvailable() && !socket.waitForReadyRead(int(deadline.remainingTime()))) {
+        // A server that closes the connection may have said something before.
+        if (!socket.bytesAvailable())
+            lost(server + (isOpen() ? " did not answer. Check port and encryption." : " closed the connection."));
+    }
+    received += socket.readAll();
+    if (deadline.hasExpired()) lost(server + " answers too slowly.");
+}
+
+void LineClient::lost(const QString &reason) {
+    const Failure failure(reason);
+    socket.abort();
+    throw failure;
+}
+
+QString serverWords(const QByteArray &words, const QByteArray &secret) {
+    if (!secret.isEmpty() && (words.contains(secret) || words.contains(secret.toBase64()))) return QString();
+    return QString::fromUtf8(words).simplified().remove(QRegularExpression("[\\x00-\\x1f\\x7f]"));
+}

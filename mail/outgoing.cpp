@@ -1,0 +1,174 @@
+#include "mail/outgoing.h"
+
+#include <QDateTime>
+#include <QRegularExpression>
+#include <QUrl>
+#include <chrono>
+
+#include "mail/accounts.h"
+#include "mail/mime.h"
+
+namespace {
+
+// An address as headers and mail servers take it. Whatever could begin another one is dropped.
+QString safeAddress(const QString &address) {
+    QString safe = address;
+    safe.remove(QRegularExpression("[\\x00-\\x20\\x7f<>,;\"]"));
+    const int at = safe.lastIndexOf('@');
+    safe = safe.left(at + 1) + QString::fromLatin1(QUrl::toAce(safe.mid(at + 1)));
+    if (at < 1 || safe.size() == at + 1 || encodedName(safe) != safe)
+        throw Failure(QString("\"%1\" is no email address.").arg(address));
+    return safe;
+}
+
+// A name in front of an address. Letters that mean something there need quotes.
+QString phrase(const QString &name, const char *end) {
+    static const QRegularExpression special("[()<>\\[\\]:;@\\\\,\"]"), quoted("^\"([^\"\\\\]|\\\\.)*\"$");
+    const QString encoded = encodedName(name, end);
+    if (!encoded.contains(special) || quoted.match(encoded.trimmed()).hasMatch()) return encoded;
+    return '"' + QString(encoded).replace('\\', "\\\\").replace('"', "\\\"") + '"';
+}
+
+struct Recipients {
+    QString header;
+    QStringList addresses;
+    bool hidden = false;
+};
+
+// Records of name, comma and address, joined by ";"
+Recipients readRecipients(const QString &records, bool copies) {
+    Recipients list;
+    QStringList entries;
+    for (const QString &record : records.split(';')) {
+        if (record.size() <= (copies ? 0 : 5)) continue;
+        const QStringList fields = record.split(',');
+        if (fields.size() < 2) throw Failure(QString("The recipient \"%1\" has no email address.").arg(record));
+        if (copies && fields[1].trimmed() == HiddenRecipients) {
+            list.hidden = true;
+            continue;
+        }
+        const QString address = safeAddress(fields[1]), name = phrase(fields[0], "?= ");
+        entries << (copies ? name.trimmed() : name) + " <" + address + '>';
+        list.addresses << address.toLower();
+    }
+    list.header = entries.join(',');
+    return list;
+}
+
+QString messageID(int moID, const QString &sender) {
+    const QStringList parts = sender.split('@');
+    if (parts.size() < 2) throw Failure(QString("The sender \"%1\" is no email address.").arg(sender));
+    using namespace std::chrono;
+    const qint64 now = duration_cast<microseconds>(system_clock::now().time_since_epoch()).count();
+    const int fraction = int(now % 1000000);
+    return QString("<KavettaMail_%1_%2%3@%4>")
+        .arg(moID)
+        .arg(QDateTime::fromSecsSinceEpoch(now / 1000000).toString("yyyyMMddHHmmss"),
+             fraction ? QString("%1").arg(fraction, 6, 10, QChar('0')) : QString(),
+             QString::fromLatin1(QUrl::toAce(parts[1])));
+}
+
+// The objects that the text shows, each once.
+QStringList shownObjects(const QString &html) {
+    QStringList ids;
+    for (int start = html.indexOf("cid:"); start > 0;) {
+        const int end = html.indexOf('"', start);
+        if (end < 0) break;
+        const QString id = html.mid(start + 4, end - start - 4);
+        if (!ids.contains(id)) ids << id;
+        start = html.indexOf("cid:", end + 2);
+    }
+    return ids;
+}
+
+// "image/png" of the stored format "image/png,png,503,1"
+QString mediaType(const QString &format) {
+    static const QRegularExpression type("^\\s*([\\w.+-]+)\\s*/\\s*([\\w.+-]+)");
+    const auto match = type.match(format);
+    return match.hasMatch() ? match.captured(1) + '/' + match.captured(2) : QString("application/octet-stream");
+}
+
+bool isShownImage(const QString &type) {
+    return QString(".bmp.gif.jpg.jpeg.png.tif.tiff").contains(type.section('/', 1));
+}
+
+void attachFiles(Database &db, int moID, const QStringList &shown, MimePart &mail) {
+    const char columns[] = "select binID, binDisplayName, binFormatType, binData from binObj where ";
+    for (const Row &row : db.rows(QString(columns) + "binBelongsToID = :id", {{"id", moID}})) {
+        const QString type = mediaType(row[2].toString());
+        if (!shown.contains(row[0].toString()) || !isShownImage(type))
+            mail.parts << filePart(type, row[3].toByteArray(), row[1].toString());
+    }
+    for (const QString &id : shown) {
+        const Row row = db.row(QString(columns) + "binID = :id limit 1", {{"id", id}});
+        if (row.isEmpty()) continue;
+        const QString type = mediaType(row[2].toString());
+        if (!isShownImage(type)) continue;
+        MimePart image = filePart("image/" + type.section('/', 1), row[3].toByteArray(), row[1].toString(), "inline");
+        mail.parts << image.add("Content-ID", '<' + row[0].toString() + '>');
+    }
+    for (const Row &row : db.rows("select toDisplayName, toOrgFileName, toFormat, toData from TrackObj "
+                                  "where toBelongsToID = :id",
+                                  {{"id", moID}})) {
+        const QString type = mediaType(row[2].toString()), name = row[0].toString();
+        if (!row[2].toString().contains("audio")) {
+            mail.parts << filePart(type, row[3].toByteArray(), name);
+            continue;
+        }
+        // The recipient gets the file's name, not the folders where it lay on this computer.
+        const QString file = row[1].toString().section(QRegularExpression("[/\\\\]"), -1);
+        MimePart track = filePart("audio/" + type.section('/', 1), row[3].toByteArray(), file);
+        mail.parts << track.add("Content-Type", type + "; " + parameter("name", name));
+    }
+}
+
+}  // namespace
+
+Outgoing composeMail(Database &db, int moID, const Account &account) {
+    const Row row = db.row(
+        "select moToList, moCcList, moSubject, moTextBody, moHTMLBody, moSendByID from MailObj "
+        "where moID = :id",
+        {{"id", moID}});
+    const Recipients to = readRecipients(row[0].toString(), false), copies = readRecipients(row[1].toString(), true);
+    const QString address = safeAddress(account.address);
+    const QString sender = phrase(account.nickName, "?=") + '<' + address + '>';
+    const QString html = mailHtml(row[4].toString());
+
+    MimePart mail = multipart("mixed");
+    mail.preamble = "KavettaMail";
+    mail.add("Subject", row[2].toString())
+        .add("From", sender)
+        .add("To", copies.hidden ? sender : to.header)
+        .add("Cc", copies.hidden ? sender : copies.header)
+        .add("Message-ID", messageID(moID, row[5].toString()))
+        .add("Reply-To", sender)
+        .add("Date", QDateTime::currentDateTime().toString(Qt::RFC2822Date));
+    MimePart texts = multipart("alternative");
+    texts.parts << textPart("plain", row[3].toString()) << textPart("html", html);
+    mail.parts << texts;
+    attachFiles(db, moID, shownObjects(html), mail);
+    return {address, to.addresses + copies.addresses, mail.toBytes()};
+}
+
+QString mailHtml(QString html) {
+    html.replace("qrichtext", "Kavetta")
+        .replace("font-size:small;", "font-size:9pt;")
+        .replace("font-size:medium;", "font-size:10pt;")
+        .replace("font-size:large;", "font-size:12pt;")
+        .remove("-qt-paragraph-type:empty;")
+        .replace("margin-top:12px; margin-bottom:12px;", "margin-top:0px; margin-bottom:0px;");
+
+    // Other computers have other fonts. The mark keeps a new declaration from being found again.
+    const QString proportional = "font-family:'DejaVu Sans', Verdana, 'Sans Serif', Sans-Serif";
+    const QString monospace = "_KVtmp-family:Monospace, Menlo, Monaco, 'DejaVU Sans Mono', Courier";
+    static const QRegularExpression declarationEnd("[;\">]"), fixed("Courier|Mono|Fixed|Console");
+    for (int start = 1; (start = html.indexOf("font-family:", start)) >= 0;) {
+        const int end = html.indexOf(declarationEnd, start + 2);
+        if (end < 0) break;
+        const QString declaration = html.mid(start, end - start);
+        if (declaration != proportional)
+            html.replace(declaration, declaration.contains(fixed) ? monospace : proportional);
+        start = end;
+    }
+    return html.replace("_KVtmp-family:", "font-family:").remove("-qt-").replace("font-weight:680", "font-weight:bold");
+}

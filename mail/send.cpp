@@ -1,0 +1,109 @@
+// The module KavettaSE: one run sends one stored mail and ends. The window follows it in msgStatus.SendMail, where
+// every run ends with one text that begins with "OK!!:" or "ERROR!!:".
+#include "core/names.h"
+#include "mail/accounts.h"
+#include "mail/imap.h"
+#include "mail/outgoing.h"
+#include "mail/smtp.h"
+
+namespace {
+
+void report(Database &db, const QString &text) { db.run("update msgStatus set SendMail = :text", {{"text", text}}); }
+
+// What follows after the mail has left must not get lost because another program is writing to the database.
+template <class Work>
+void insist(Work work) {
+    for (int attempt = 1;; ++attempt) {
+        try {
+            return work();
+        } catch (const Failure &) {
+            if (attempt == 6) throw;  // half a minute
+        }
+    }
+}
+
+// The account that the mail names. Of several with one address the latest counts.
+std::optional<Account> senderOf(Database &db, int moID) {
+    const QVariant id = db.value(
+        "select maID from MailAccounts where maMailAddress = "
+        "(select moSendByID from MailObj where moID = :id) order by rowid desc limit 1",
+        {{"id", moID}});
+    return id.isValid() ? readAccount(db, id.toInt()) : std::nullopt;
+}
+
+void overSmtp(const Account &account, const Outgoing &mail) {
+    const auto connect = [&](LineClient::Security security) {
+        return std::make_unique<SmtpClient>(account.smtp.name, account.smtp.port, security);
+    };
+    std::unique_ptr<SmtpClient> smtp;
+    if (account.smtpSSL) smtp = connect(LineClient::Tls);
+    if (account.smtpTLS) {
+        smtp = connect(LineClient::Plain);
+        smtp->ehlo();
+        smtp->startTls();
+        smtp->ehlo();
+    }
+    if (!smtp) {
+        smtp = connect(LineClient::Plain);
+        smtp->ehlo(account.smtp.name);
+    }
+    smtp->login(account.smtp.login, account.smtp.password);
+    smtp->send(mail.sender, mail.recipients, mail.message);
+    smtp->quit();
+}
+
+void keepCopy(const Account &account, const QByteArray &message) {
+    const MailServer &server = account.imap;
+    if (server.name.isEmpty() || server.port <= 0 || server.login.trimmed().isEmpty() ||
+        server.password.trimmed().isEmpty())
+        return;
+    const QString folder = "SentByKavetta";
+    ImapClient imap(server.name, server.port);
+    imap.login(server.login, server.password);
+    if (!imap.select(folder)) imap.create(folder);
+    imap.select(folder);
+    imap.append(folder, message);
+    imap.close();
+    imap.logout();
+}
+
+// Gives the final text.
+QString send(Database &db, int moID, const QString &started) {
+    if (db.row("select moID from MailObj where moID = :id", {{"id", moID}}).isEmpty())
+        return "ERROR!!: Message to send could not be found anymore";
+    const std::optional<Account> account = senderOf(db, moID);
+    if (!account) return "ERROR!!: The sender's mail account does not exist any more. Choose another sender.";
+    const Outgoing mail = composeMail(db, moID, *account);
+    report(db, "Sending message....");
+
+    QString sent;
+    try {
+        overSmtp(*account, mail);
+        sent = "Sent, but no copy was kept: ";
+        keepCopy(*account, mail.message);
+        sent = "Sent, but not marked so: ";
+        insist([&] {
+            db.run("update MailObj set moMStatus = 'S', moDateSend = :date where moID = :id",
+                   {{"date", started}, {"id", moID}});
+        });
+        return "OK!!: message has been sent";
+    } catch (const std::exception &failure) {
+        return "ERROR!!: on connection or recipient " + (sent + failure.what()).left(64).remove("{u'").remove('\'');
+    }
+}
+
+}  // namespace
+
+extern "C" void SendEmailData(const QString &DBName, const QString & /*maAddress: the mail itself names its sender*/,
+                              const QString &moID) {
+    const QString started = timeStamp();
+    Database db(DBName);
+    QString end;
+    try {
+        report(db, "Preparing to send message(s)....");
+        end = send(db, moID.toInt(), started);
+    } catch (const std::exception &failure) {
+        end = "ERROR!!: The message could not be prepared: " + QString::fromUtf8(failure.what());
+    }
+    insist([&] { report(db, end); });
+}

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "mail/line_client.h"
+
+// An SMTP server. Whatever it refuses is thrown as a Failure.
+class SmtpClient {
+public:
+    SmtpClient(const QString &host, int port, LineClient::Security security, int seconds = 15);
+
+    void ehlo(const QString &name = QString());      // by default the name of this computer
+    bool offers(const QByteArray &extension) const;  // as told in the answer to the last ehlo
+    void startTls();                                 // another ehlo must follow
+    void login(const QString &name, const QString &password);
+    // The message's lines end with CR LF. It counts as sent when one recipient at least was accepted.
+    void send(const QString &sender, const QStringList &recipients, const QByteArray &message);
+    void quit();
+
+private:
+    struct Reply {
+        int code = 0;
+        QList<QByteArray> lines;
+    };
+    Reply read();
+    Reply ask(const QByteArray &command);
+    Reply expect(int kind, const Reply &reply, const char *what, const QByteArray &secret = {});
+
+    LineClient connection;
+    QList<QByteArray> extensions;
+};

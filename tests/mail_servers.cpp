@@ -1,0 +1,166 @@
+// The mail protocols, against real servers and against broken ones.
+#include <QTcpServer>
+#include <QTcpSocket>
+#include <QtTest>
+#include <thread>
+
+#include "mail/imap.h"
+#include "mail/smtp.h"
+#include "tests/mail_provider.h"
+
+class MailServers : public QObject {
+    Q_OBJECT
+private slots:
+    void sends_data();
+    void sends();
+    void keepsMailOverImap();
+    void trustsKnownCertificatesOnly();
+    void survivesBrokenServers_data();
+    void survivesBrokenServers();
+
+private:
+    MailProvider provider;
+};
+
+namespace {
+
+template <class Work>
+QString failureOf(Work work) {
+    try {
+        work();
+    } catch (const Failure &failure) {
+        return QString::fromUtf8(failure.what());
+    }
+    return QString();
+}
+
+}  // namespace
+
+void MailServers::sends_data() {
+    QTest::addColumn<QString>("service");
+    QTest::addColumn<bool>("startTls");
+    QTest::newRow("plain") << "smtp" << false;
+    QTest::newRow("STARTTLS") << "smtp" << true;
+    QTest::newRow("TLS") << "smtps" << false;
+}
+
+void MailServers::sends() {
+    QFETCH(QString, service);
+    QFETCH(bool, startTls);
+    const auto connect = [&](const QString &password) {
+        auto smtp = std::make_unique<SmtpClient>("localhost", provider.port[service],
+                                                 service == "smtps" ? LineClient::Tls : LineClient::Plain);
+        if (startTls) {
+            smtp->ehlo();
+            smtp->startTls();
+        }
+        smtp->login("anna", password);
+        return smtp;
+    };
+    QVERIFY(failureOf([&] { connect("wrong"); }).startsWith("The SMTP login was refused: "));
+
+    const int before = provider.mails("ben").size();
+    const auto smtp = connect("secret");
+    const QByteArray body = "Subject: " + service.toUtf8() + "\r\n\r\n.\r\n..two\r\nend";
+    QVERIFY(failureOf([&] { smtp->send("anna@example.org", {"nobody@example.org"}, body); }).contains("nobody"));
+    smtp->ehlo();
+    const QString two = "ben@example.org>\r\nRCPT TO:<anna@example.org";
+    QVERIFY(failureOf([&] { smtp->send("anna@example.org", {two}, body); }).contains("No recipient"));
+    smtp->ehlo();
+    smtp->send("anna@example.org", {"nobody@example.org", "ben@example.org"}, body);  // one known recipient is enough
+    smtp->quit();
+    QCOMPARE(provider.mails("ben").size(), before + 1);
+    QCOMPARE(provider.mails("ben").last(), "Return-Path: <anna@example.org>\r\n" + body + "\r\n");
+}
+
+void MailServers::keepsMailOverImap() {
+    ImapClient imap("localhost", provider.port["imaps"]);
+    bool refused = false;
+    try {
+        imap.login("anna", "s\"ü\\ret");
+    } catch (const ImapClient::Refused &failure) {
+        refused = !QString::fromUtf8(failure.what()).contains("ret");
+    }
+    QVERIFY(refused);
+    imap.login("anna", "secret");
+    QVERIFY(!imap.select("SentByKavetta"));
+    QVERIFY(imap.create("SentByKavetta"));
+    QVERIFY(imap.select("SentByKavetta"));
+    QVERIFY(imap.uidValidity > 0);
+    QVERIFY(imap.search().isEmpty());
+
+    const QByteArray small = "Message-ID: <1@x>\r\n\r\n{12}\r\nk1 OK\r\nGrüße)\r\n";
+    const QByteArray big = "Message-ID: <2@x>\r\n\r\n" + QByteArray("0123456789 )\r\n").repeated(1000000);
+    QVERIFY(imap.append("SentByKavetta", small));
+    QVERIFY(imap.append("SentByKavetta", big));
+    const QVector<uint> uids = imap.search();
+    QCOMPARE(uids.size(), 2);
+    QCOMPARE(imap.fetch(uids[0]), small);
+    QVERIFY(imap.fetch(uids[1]) == big);
+    QCOMPARE(imap.fetchHeader("Message-ID")[uids[1]].trimmed(), QByteArray("Message-ID: <2@x>"));
+    QVERIFY_EXCEPTION_THROWN(imap.fetch(uids[1] + 1), ImapClient::Refused);
+    imap.close();
+    imap.logout();
+}
+
+void MailServers::trustsKnownCertificatesOnly() {
+    const QByteArray trusted = qgetenv("SSL_CERT_FILE");
+    const auto connect = [&](const char *host) { ImapClient(host, provider.port["imaps"]).logout(); };
+    QVERIFY(failureOf([&] { connect("127.0.0.1"); }).contains("certificate"));
+    qunsetenv("SSL_CERT_FILE");
+    const QString failure = failureOf([&] { connect("localhost"); });
+    qputenv("SSL_CERT_FILE", trusted);
+    QVERIFY(failure.contains("certificate"));
+    QCOMPARE(failureOf([&] { connect("localhost"); }), QString());
+}
+
+void MailServers::survivesBrokenServers_data() {
+    QTest::addColumn<QByteArray>("says");   // once somebody connects
+    QTest::addColumn<bool>("stays");        // or closes the connection
+    QTest::addColumn<QString>("sentence");  // the user reads
+    QTest::newRow("silent") << QByteArray() << true << "did not answer";
+    QTest::newRow("gone") << QByteArray() << false << "closed the connection";
+    QTest::newRow("no mail server") << QByteArray("HTTP/1.1 400 Bad Request\r\n\r\n") << true << "no SMTP";
+    QTest::newRow("too busy") << QByteArray("421 Come back later\r\n") << false << "Come back later";
+    QTest::newRow("endless line") << QByteArray(1 << 20, 'x') << true << "without an end";
+    QTest::newRow("endless lines") << QByteArray("220-and\r\n").repeated(10000) << true << "no SMTP";
+    QTest::newRow("half a line") << QByteArray("220 He") << true << "did not answer";
+    QTest::newRow("no login") << QByteArray("220 a\r\n250 b\r\n") << true << "no login";
+    QTest::newRow("tells the password") << QByteArray(
+                                               "220 a\r\n250-b\r\n250 AUTH PLAIN\r\n535 no: AGFubmEAc2VjcmV0\r\n")
+                                        << true << "login was refused: ";
+}
+
+void MailServers::survivesBrokenServers() {
+    QFETCH(QByteArray, says);
+    QFETCH(bool, stays);
+    QFETCH(QString, sentence);
+    QTcpServer listener;
+    listener.listen(QHostAddress::LocalHost);
+    const qintptr descriptor = listener.socketDescriptor();
+    const int port = listener.serverPort();
+    std::atomic<bool> over = false;
+    std::thread broken([&] {
+        QTcpServer server;
+        server.setSocketDescriptor(descriptor);
+        server.waitForNewConnection(5000);
+        const std::unique_ptr<QTcpSocket> peer(server.nextPendingConnection());
+        if (!peer) return;
+        peer->write(says);
+        while (peer->bytesToWrite() && peer->waitForBytesWritten(2000)) continue;
+        while (stays && !over) peer->waitForReadyRead(20);
+        peer->disconnectFromHost();
+    });
+    QElapsedTimer time;
+    time.start();
+    const QString failure =
+        failureOf([&] { SmtpClient("127.0.0.1", port, LineClient::Plain, 1).login("anna", "secret"); });
+    over = true;
+    broken.join();
+    QVERIFY2(failure.contains(sentence), qPrintable(failure));
+    QVERIFY(!failure.contains("c2VjcmV0"));
+    QVERIFY(time.elapsed() < 3000);
+}
+
+QTEST_GUILESS_MAIN(MailServers)
+#include "mail_servers.moc"
