@@ -1,0 +1,89 @@
+#include "mail/accounts.h"
+
+#include "core/database.h"
+#include "core/ids.h"
+#include "core/secrets.h"
+
+namespace {
+
+std::optional<Account> read(Database &db, const QString &condition, const QVariant &key) {
+    const Row row = db.row(
+        "select maID, maNickName, maMailAddress, maIsDefault, maSMTPServer, maSMTPPort, maSMTPLoginName, "
+        "maSMTPPassword, maPOP3Server, maPOP3Port, maPOP3LoginName, maPOP3Password, maIMAPServer, maIMAPPort, "
+        "maIMAPLoginName, maIMAPPassword, maUseSMTPSSL, maUseSMTPTLS, maUsePOP3SSL, maSignature "
+        "from MailAccounts where " +
+            condition + " limit 1",
+        {{"key", key}});
+    if (row.isEmpty()) return {};
+    const auto server = [&](int first) {
+        return MailServer{row[first].toString(), row[first + 1].toInt(), row[first + 2].toString(),
+                          openPassword(row[first + 3].toString())};
+    };
+    Account account{row[0].toInt(), row[1].toString(), row[2].toString(), row[3] == "Y",
+                    server(4),      server(8),         server(12)};
+    // An account that was never saved has no flags; its ports are those of TLS.
+    const auto flag = [&](int column, bool unset) {
+        const QString value = row[column].toString();
+        return value.isEmpty() ? unset : value == "Y";
+    };
+    account.smtpSSL = flag(16, account.smtp.port == 465);
+    account.smtpTLS = flag(17, false);
+    account.pop3SSL = flag(18, account.pop3.port == 995);
+    account.signature = row[19].toString();
+    return account;
+}
+
+}  // namespace
+
+std::optional<Account> readAccount(Database &db, int id) { return read(db, "maID = :key", id); }
+
+std::optional<Account> findAccount(Database &db, const QString &address) {
+    return read(db, "lower(trim(maMailAddress)) = :key", address.trimmed().toLower());
+}
+
+int addAccount(Database &db, const QString &address) {
+    return db.transaction([&] {
+        const int id = SetIDToUse(db);
+        db.insert("MailAccounts", {{"maID", id},
+                                   {"maNickName", address.left(address.indexOf('@'))},
+                                   {"maMailAddress", address},
+                                   {"maSMTPPort", 465},
+                                   {"maPOP3Port", 995},
+                                   {"maIMAPPort", 993}});
+        return id;
+    });
+}
+
+bool saveAccount(Database &db, const Account &account) {
+    const auto flag = [](bool on) { return on ? "Y" : "N"; };
+    Values values = {{"maNickName", account.nickName},         {"maMailAddress", account.address.trimmed().toLower()},
+                     {"maIsDefault", flag(account.isDefault)}, {"maUseSMTPSSL", flag(account.smtpSSL)},
+                     {"maUseSMTPTLS", flag(account.smtpTLS)},  {"maUsePOP3SSL", flag(account.pop3SSL)},
+                     {"maSignature", account.signature}};
+    return db.transaction([&] {
+        const auto addServer = [&](const QString &protocol, const MailServer &server) {
+            const QString column = "ma" + protocol;
+            values << std::pair(column + "Server", server.name) << std::pair(column + "Port", server.port)
+                   << std::pair(column + "LoginName", server.login);
+            // What another computer has sealed is empty here, and stays until it is replaced: that one still reads it.
+            const QString stored =
+                db.value("select " + column + "Password from MailAccounts where maID = :id", {{"id", account.id}})
+                    .toString();
+            if (!server.password.isEmpty() || !openPassword(stored).isEmpty())
+                values << std::pair(column + "Password", sealPassword(server.password));
+        };
+        addServer("SMTP", account.smtp);
+        addServer("POP3", account.pop3);
+        addServer("IMAP", account.imap);
+        QStringList assignments;
+        for (const auto &[column, value] : qAsConst(values)) assignments << column + " = :" + column;
+        values << std::pair("maID", account.id);
+        const QString sql = "update MailAccounts set " + assignments.join(", ") + " where maID = :maID";
+        if (db.run(sql, values) == 0) return false;
+        if (account.isDefault)
+            db.run("update MailAccounts set maIsDefault = 'N' where maID != :maID", {{"maID", account.id}});
+        return true;
+    });
+}
+
+void removeAccount(Database &db, int id) { db.run("delete from MailAccounts where maID = :id", {{"id", id}}); }

@@ -1,0 +1,79 @@
+#include "mail/contacts.h"
+
+namespace {
+
+std::optional<ContactRecord> read(Database &db, const QString &condition, const QVariant &key) {
+    const Row row = db.row(
+        "select mcID, mcNickName, mcMailAddress, mcFirstName, mcLastName, mcPhone, mcOrganisation, mcIsBlocked, "
+        "mcCanInsertDocs, mcCanInsertTracks, mcCanInsertTIM, mcCanSendEmail, mcCanSendChats, mcNotes, mcImage "
+        "from MailContacts where " +
+            condition + " limit 1",
+        {{"key", key}});
+    if (row.isEmpty()) return {};
+    const auto text = [&](int column) { return row[column].toString(); };
+    const auto flag = [&](int column) { return row[column] == "Y"; };
+    return ContactRecord{row[0].toInt(),
+                         text(1),
+                         text(2),
+                         text(3),
+                         text(4),
+                         text(5),
+                         text(6),
+                         flag(7),
+                         flag(8),
+                         flag(9),
+                         flag(10),
+                         flag(11),
+                         flag(12),
+                         row[13].toByteArray(),
+                         row[14].toByteArray()};
+}
+
+QString plainAddress(const QString &address) { return address.trimmed().toLower(); }
+
+// Everything but the identifier, the name and the owner
+Values columnsOf(const ContactRecord &contact) {
+    const auto flag = [](bool on) { return on ? "Y" : "N"; };
+    return {{"mcMailAddress", plainAddress(contact.MailAddress)},
+            {"mcFirstName", contact.FirstName},
+            {"mcLastName", contact.LastName},
+            {"mcPhone", contact.Phone},
+            {"mcOrganisation", contact.Organisation},
+            {"mcIsBlocked", flag(contact.IsBlocked)},
+            {"mcCanInsertDocs", flag(contact.CanInsertDocs)},
+            {"mcCanInsertTracks", flag(contact.CanInsertTracks)},
+            {"mcCanInsertTIM", flag(contact.CanInsertTIM)},
+            {"mcCanSendEmail", flag(contact.CanSendEmail)},
+            {"mcCanSendChats", flag(contact.CanSendChats)},
+            {"mcNotes", QString::fromUtf8(contact.Notes)},
+            {"mcImage", contact.Image}};
+}
+
+QString withoutSeparators(QString name) { return name.remove(',').remove(';'); }
+
+}  // namespace
+
+std::optional<ContactRecord> readContact(Database &db, int DBID) { return read(db, "mcID = :key", DBID); }
+
+std::optional<ContactRecord> GetContactByEmailAddress(Database &db, const QString &EmailAddress) {
+    // Older databases hold addresses as they were typed.
+    auto contact = read(db, "lower(trim(mcMailAddress)) = :key", plainAddress(EmailAddress));
+    if (contact) contact->NickName = withoutSeparators(contact->NickName);
+    return contact;
+}
+
+Object AddContact(Database &db, ContactRecord contact, int parent) {
+    const QString name = withoutSeparators(contact.NickName).trimmed();
+    Values columns = columnsOf(contact);
+    columns << std::pair("mcBelongsToID", Root::Contacts);
+    return addObject(db, parent, Entry::Contact, name, columns);
+}
+
+bool saveContact(Database &db, ContactRecord contact) {
+    Values values = columnsOf(contact);
+    values << std::pair("mcNickName", contact.NickName.trimmed()) << std::pair("mcBelongsToID", Root::Contacts);
+    QStringList assignments;
+    for (const auto &[column, value] : values) assignments << column + " = :" + column;
+    values << std::pair("mcID", contact.DBID);
+    return db.run("update MailContacts set " + assignments.join(", ") + " where mcID = :mcID", values) > 0;
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <QByteArray>
+#include <QString>
+#include <optional>
+
+#include "core/kinds.h"
+#include "core/objects.h"
+
+// A person in the address book: an object of the tree, found by its address.
+struct ContactRecord {
+    int DBID = -1;
+    QString NickName{};  // the name in the tree and in lists of addresses
+    QString MailAddress{};
+    QString FirstName{}, LastName{}, Phone{}, Organisation{};
+    bool IsBlocked = false, CanInsertDocs = false, CanInsertTracks = false, CanInsertTIM = true, CanSendEmail = true,
+         CanSendChats = false;
+    QByteArray Notes{};  // HTML, or encrypted: as they are stored
+    QByteArray Image{};
+};
+
+std::optional<ContactRecord> readContact(Database &db, int DBID);
+// Finds the address in any case. The nick name comes without the separators of address lists.
+std::optional<ContactRecord> GetContactByEmailAddress(Database &db, const QString &EmailAddress);
+
+// Stores a new contact, below the contacts' root unless told. Whoever wants no second one for an address looks first.
+Object AddContact(Database &db, ContactRecord contact, int parent = Root::Contacts);
+bool saveContact(Database &db, ContactRecord contact);  // false when there is no such contact any more
