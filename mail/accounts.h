@@ -19,7 +19,7 @@ struct Account {
     bool isDefault = false;
     MailServer smtp{.port = 465}, pop3{.port = 995}, imap{.port = 993};
     bool smtpSSL = true, smtpTLS = false, pop3SSL = true;  // TLS from the first byte, or after STARTTLS
-    QString signature;                                     // HTML
+    QString signature{};                                   // HTML
 
     bool usesIMAP() const { return !imap.name.isEmpty(); }
 };

@@ -1,0 +1,9 @@
+#pragma once
+
+#include <QVector>
+
+#include "mail/contacts.h"
+
+// The people in a vCard file, as phones and other address books write it. What has no field of its own stands in the
+// notes. A person without an address gets one that can't exist and is the same whenever the file is read.
+QVector<ContactRecord> readCards(const QByteArray &file);
