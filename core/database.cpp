@@ -66,7 +66,7 @@ void Database::insertAll(const QString &table, const QStringList &columns, int c
     for (int i = 0; i < columns.size(); ++i) values << "?";
     each("select name, type from pragma_table_info(:table)", {{"table", table}}, [&](const QSqlQuery &column) {
         if (columns.contains(column.value(0).toString(), Qt::CaseInsensitive)) return;
-        const QString type = column.value(1).toString();
+        const QString type = column.value(1).toString().toLower();  // newer SQLite writes them in capitals
         names << column.value(0).toString();
         values << (type == "text" ? "''" : type == "blob" ? "x''" : "0");
     });
