@@ -69,9 +69,16 @@ QHash<uint, QByteArray> ImapClient::fetchHeader(const QByteArray &name) {
     return headers;
 }
 
-void ImapClient::close() { run("CLOSE"); }
+void ImapClient::close() noexcept { takeLeave("CLOSE"); }
 
-void ImapClient::logout() { run("LOGOUT"); }
+void ImapClient::logout() noexcept { takeLeave("LOGOUT"); }
+
+void ImapClient::takeLeave(const QByteArray &command) noexcept {
+    try {
+        if (isOpen()) run(command);
+    } catch (const Failure &) {
+    }
+}
 
 // What a FETCH line brings: mostly a literal, from some servers a short text in quotes.
 std::optional<QByteArray> ImapClient::contentOf(const Line &line) {

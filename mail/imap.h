@@ -33,8 +33,9 @@ public:
     QByteArray fetch(uint uid, const QByteArray &item = "RFC822");  // the whole mail, which then counts as seen
     QHash<uint, QByteArray> fetchHeader(const QByteArray &name);    // "Message-ID: ..." of all mails, by UID
 
-    void close();  // the selected folder
-    void logout();
+    // What was done before stays done, even if the server doesn't answer any more.
+    void close() noexcept;  // the selected folder
+    void logout() noexcept;
 
 private:
     // One untagged line of an answer. Its literals stand apart: the text holds their "{size}" only.
@@ -48,6 +49,7 @@ private:
         QVector<Line> lines;
     };
     Answer run(const QByteArray &command, const QVector<QByteArray> &arguments = {}, const QByteArray &secret = {});
+    void takeLeave(const QByteArray &command) noexcept;
     static Answer expectOk(const Answer &answer);
     Line readLine();
     static std::optional<QByteArray> contentOf(const Line &line);

@@ -101,5 +101,7 @@ void LineClient::lost(const QString &reason) {
 
 QString serverWords(const QByteArray &words, const QByteArray &secret) {
     if (!secret.isEmpty() && (words.contains(secret) || words.contains(secret.toBase64()))) return QString();
-    return QString::fromUtf8(words).simplified().remove(QRegularExpression("[\\x00-\\x1f\\x7f]"));
+    // Numbers like "5.7.8" are for programs.
+    static const QRegularExpression noWords("[\\x00-\\x1f\\x7f]|\\b[245]\\.\\d{1,3}\\.\\d{1,3} ");
+    return QString::fromUtf8(words).simplified().remove(noWords);
 }

@@ -61,7 +61,7 @@ void keepCopy(const Account &account, const QByteArray &message) {
     ImapClient imap(server.name, server.port);
     imap.login(server.login, server.password);
     if (!imap.select(folder)) imap.create(folder);
-    imap.select(folder);
+    if (!imap.select(folder)) throw Failure("The server has no folder " + folder);
     imap.append(folder, message);
     imap.close();
     imap.logout();

@@ -96,7 +96,12 @@ void SmtpClient::send(const QString &sender, const QStringList &recipients, cons
     expect(2, reply, "The mail server refused the mail");
 }
 
-void SmtpClient::quit() { ask("QUIT"); }
+void SmtpClient::quit() noexcept {
+    try {
+        if (connection.isOpen()) ask("QUIT");
+    } catch (const Failure &) {
+    }
+}
 
 SmtpClient::Reply SmtpClient::read() {
     Reply reply;

@@ -13,7 +13,7 @@ public:
     void login(const QString &name, const QString &password);
     // The message's lines end with CR LF. It counts as sent when one recipient at least was accepted.
     void send(const QString &sender, const QStringList &recipients, const QByteArray &message);
-    void quit();
+    void quit() noexcept;  // what was sent stays sent, even if the server doesn't answer any more
 
 private:
     struct Reply {

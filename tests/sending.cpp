@@ -1,0 +1,219 @@
+// The send program, from a stored mail to what an independent reader finds in the mailbox.
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QJsonObject>
+
+#include "core/schema.h"
+#include "mail/imap.h"
+#include "tests/mail_provider.h"
+
+class Sending : public QObject {
+    Q_OBJECT
+private slots:
+    void init();
+    void arrivesWhole();
+    void namesCantAddHeadersOrRecipients();
+    void hidesRecipients();
+    void endsWithOneText_data();
+    void endsWithOneText();
+
+private:
+    QStringList send(int mail = 2000);  // all status texts of the run
+    void setMail(const Values &columns);
+    void setAccount(const Values &columns);
+    QJsonObject lastMail(const QString &person);
+
+    MailProvider provider;
+    QTemporaryDir folder;
+    QString file = folder.filePath("a b.db");
+};
+
+void Sending::init() {
+    QFile::remove(file);
+    createEmptyDatabase(file);
+    Database db(file);
+    for (const char *table : {"MailAccounts", "MailObj", "TrackObj", "binObj"}) createTable(db, table);
+    db.insert("MailAccounts", {{"maID", 1000},
+                               {"maNickName", "Änna"},
+                               {"maMailAddress", "anna@example.org"},
+                               {"maSMTPServer", "localhost"},
+                               {"maSMTPPort", provider.port["smtps"]},
+                               {"maSMTPLoginName", "anna"},
+                               {"maSMTPPassword", "secret"},
+                               {"maUseSMTPSSL", "Y"},
+                               {"maUseSMTPTLS", "N"}});
+    db.insert("MailObj", {{"moID", 2000},
+                          {"moType", 2},
+                          {"moMStatus", "N"},
+                          {"moSendByID", "anna@example.org"},
+                          {"moToList", "Ben,Ben@example.org"},
+                          {"moSubject", "Hello"},
+                          {"moTextBody", "Hello"},
+                          {"moHTMLBody", "<p>Hello</p>"}});
+    db.run("create table texts (text text)");
+    db.run("create trigger follow after update on msgStatus begin insert into texts values (new.SendMail); end");
+}
+
+QStringList Sending::send(int mail) {
+    QProcess program;
+    program.setProcessChannelMode(QProcess::ForwardedErrorChannel);
+    program.start("./Tasksend", {file, "anna@example.org", QString::number(mail)});
+    program.waitForFinished();
+    Database db(file);
+    QStringList texts;
+    for (const Row &row : db.rows("select text from texts")) texts << row[0].toString();
+    db.run("delete from texts");
+    return texts;
+}
+
+void Sending::setMail(const Values &columns) {
+    Database db(file);
+    for (const auto &[column, value] : columns)
+        db.run("update MailObj set " + column + " = :value", {{"value", value}});
+}
+
+void Sending::setAccount(const Values &columns) {
+    Database db(file);
+    for (const auto &[column, value] : columns)
+        db.run("update MailAccounts set " + column + " = :value", {{"value", value}});
+}
+
+// As Python's own mail reader sees it
+QJsonObject Sending::lastMail(const QString &person) {
+    const char script[] = R"(
+import email, email.policy, json, sys
+mail = email.message_from_bytes(sys.stdin.buffer.read(), policy=email.policy.default)
+people = lambda name: [[a.display_name, a.addr_spec] for h in mail.get_all(name, []) for a in h.addresses]
+print(json.dumps({
+    "subject": mail["Subject"], "from": people("From"), "to": people("To"), "cc": people("Cc"),
+    "date": str(mail["Date"].datetime), "headers": mail.keys(), "defects": [str(d) for p in mail.walk() for d in p.defects],
+    "text": mail.get_body(["plain"]).get_content(), "html": mail.get_body(["html"]).get_content(),
+    "files": [[p.get_content_type(), p.get_filename(), p.get_content_disposition(), p["Content-ID"] or "",
+               p.get_payload(decode=True).hex()] for p in mail.iter_attachments()]})))";
+    QProcess python;
+    python.setProcessChannelMode(QProcess::ForwardedErrorChannel);
+    python.start("/usr/bin/python3", {"-c", script});
+    python.write(provider.mails(person).value(provider.mails(person).size() - 1));
+    python.closeWriteChannel();
+    python.waitForFinished();
+    return QJsonDocument::fromJson(python.readAllStandardOutput()).object();
+}
+
+void Sending::arrivesWhole() {
+    const QByteArray png = "\x89PNG\r\n\x1a\npicture", pdf = "%PDF-1.4 \xff", mp3 = "ID3\x04",
+                     invitation = "BEGIN:VCALENDAR\r\n";
+    {
+        Database db(file);
+        const auto add = [&](int id, const char *name, const char *format, const QByteArray &data, int owner = 2000) {
+            db.insert("binObj", {{"binID", id},
+                                 {"binBelongsToID", owner},
+                                 {"binDisplayName", name},
+                                 {"binFormatType", format},
+                                 {"binData", data}});
+        };
+        add(2001, "Blüte \"rot\".png", "image/png,png,503,1", png);
+        add(2002, "Prüfung 1.3.pdf", "application/pdf,pdf,203,0", pdf);
+        add(2003, "KavettaMeetingRequest.ics", "text/calendar,ics,600,0", invitation);
+        add(2004, "other.png", "image/png,png,503,1", png, 3000);
+        db.insert("TrackObj", {{"toID", 2005},
+                               {"toBelongsToID", 2000},
+                               {"toDisplayName", "Löwe"},
+                               {"toOrgFileName", "/home/anna/music/Löwe.mp3"},
+                               {"toFormat", "audio/mpeg,mp3,400,0"},
+                               {"toData", mp3}});
+    }
+    setAccount({{"maIMAPServer", "localhost"},
+                {"maIMAPPort", provider.port["imaps"]},
+                {"maIMAPLoginName", "anna"},
+                {"maIMAPPassword", "secret"}});
+    const QString subject = "Grüße aus Köln " + QString("ö").repeated(800), text = ".\nÜber\n.two";
+    setMail({{"moSubject", subject},
+             {"moToList", "Bén Müller,Ben@example.org;Dr. (B) Ben,ben@example.org"},
+             {"moTextBody", text},
+             {"moHTMLBody", "<p>Ü <img src=\"cid:2001\"><img src=\"cid:2001\"><img src=\"cid:9\"></p>"}});
+    QCOMPARE(send(),
+             QStringList({"Preparing to send message(s)....", "Sending message....", "OK!!: message has been sent"}));
+
+    const QJsonObject mail = lastMail("ben");
+    QCOMPARE(mail["defects"], QJsonValue(QJsonArray()));
+    QCOMPARE(mail["subject"].toString().trimmed(), subject);
+    QCOMPARE(mail["from"], QJsonValue(QJsonArray{QJsonArray{"Änna", "anna@example.org"}}));
+    QCOMPARE(mail["to"], QJsonValue(QJsonArray{QJsonArray{"Bén Müller", "Ben@example.org"},
+                                               QJsonArray{"Dr. (B) Ben", "ben@example.org"}}));
+    QCOMPARE(mail["text"].toString(), text);
+    QVERIFY(mail["html"].toString().contains("Ü <img src=\"cid:2001\">"));
+    const auto hex = [](const QByteArray &data) { return QString(data.toHex()); };
+    const QJsonArray files{
+        QJsonArray{"application/pdf", "Prüfung 1.3.pdf", "attachment", "", hex(pdf)},
+        QJsonArray{"text/calendar", "KavettaMeetingRequest.ics", "attachment", "", hex(invitation)},
+        QJsonArray{"image/png", "Blüte \"rot\".png", "inline", "<2001>", hex(png)},
+        QJsonArray{"audio/mpeg", "Löwe.mp3", "attachment", "", hex(mp3)},
+    };
+    for (int i = 0; i < files.size(); ++i) QCOMPARE(mail["files"].toArray().at(i), files[i]);
+    QCOMPARE(mail["files"].toArray().size(), files.size());
+
+    // The copy on the server is the same mail; the stored one counts as sent.
+    QByteArray arrived = provider.mails("ben").last();
+    arrived = arrived.mid(arrived.indexOf('\n') + 1).replace("\r\n", "\n");
+    QCOMPARE(provider.mails("anna", "SentByKavetta"), QList<QByteArray>{arrived});
+    Database db(file);
+    const Row row = db.row("select moMStatus, moDateSend from MailObj");
+    QCOMPARE(row[0].toString(), QString("S"));
+    QVERIFY(QLocale::c().toDateTime(row[1].toString(), "yyyy_MMM_dd_HH:mm").isValid());
+}
+
+void Sending::namesCantAddHeadersOrRecipients() {
+    const int before = provider.mails("anna").size();
+    setMail({{"moSubject", "Re: x\r\nBcc: anna@example.org"},
+             {"moToList", "Boss <anna@example.org>\r\nX-Evil: 1,ben@example.org"}});
+    QVERIFY(send().last().startsWith("OK!!:"));
+    const QJsonObject mail = lastMail("ben");
+    QCOMPARE(mail["to"].toArray().size(), 1);
+    QCOMPARE(mail["to"].toArray().first().toArray().last().toString(), QString("ben@example.org"));
+    QVERIFY(!mail["headers"].toArray().contains("Bcc") && !mail["headers"].toArray().contains("X-Evil"));
+    QCOMPARE(provider.mails("anna").size(), before);
+}
+
+void Sending::hidesRecipients() {
+    const int before = provider.mails("anna").size();
+    setMail({{"moCcList", "Hidden,hidden@recipients.invalid;Änna B,anna@example.org"}});
+    QVERIFY(send().last().startsWith("OK!!:"));
+    const QJsonObject mail = lastMail("ben");
+    const QJsonArray sender{QJsonArray{"Änna", "anna@example.org"}};
+    QCOMPARE(mail["to"], QJsonValue(sender));
+    QCOMPARE(mail["cc"], QJsonValue(sender));
+    QCOMPARE(provider.mails("anna").size(), before + 1);
+}
+
+void Sending::endsWithOneText_data() {
+    QTest::addColumn<QString>("table");
+    QTest::addColumn<QString>("column");
+    QTest::addColumn<QVariant>("value");
+    QTest::addColumn<QString>("text");
+    const auto row = [](const char *name, const char *table, const char *column, const QVariant &value,
+                        const char *text) { QTest::newRow(name) << table << column << value << text; };
+    const char onServer[] = "ERROR!!: on connection or recipient ";
+    row("no mail", "MailObj", "moID", 1, "ERROR!!: Message to send could not be found anymore");
+    row("no account", "MailObj", "moSendByID", "Anna@example.org", "ERROR!!: The sender's mail account does not exist");
+    row("no address", "MailObj", "moToList", "Ben Miller",
+        "ERROR!!: The message could not be prepared: The recipient \"Ben Miller\"");
+    row("unknown person", "MailObj", "moToList", "Bob,bob@example.org", onServer);
+    row("wrong password", "MailAccounts", "maSMTPPassword", "wrong", onServer);
+    row("wrong port", "MailAccounts", "maSMTPPort", 1, onServer);
+    row("no encryption there", "MailAccounts", "maSMTPPort", provider.port["smtp"], onServer);
+}
+
+void Sending::endsWithOneText() {
+    QFETCH(QString, table);
+    QFETCH(QString, column);
+    QFETCH(QVariant, value);
+    QFETCH(QString, text);
+    Database(file).run(QString("update %1 set %2 = :value").arg(table, column), {{"value", value}});
+    const QStringList texts = send();
+    QVERIFY2(texts.last().startsWith(text), qPrintable(texts.last()));
+    QCOMPARE(texts.filter("!!:").size(), 1);
+    QCOMPARE(Database(file).value("select moMStatus from MailObj").toString(), QString("N"));
+}
+
+QTEST_GUILESS_MAIN(Sending)
+#include "sending.moc"
