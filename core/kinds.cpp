@@ -34,6 +34,7 @@ const Kind tracks{.table = "TrackObj",
                   .owner = "toBelongsToID",
                   .names = {"toDisplayName"},
                   .html = "toNotes",
+                  .original = "toOrgFileName",
                   .format = "toFormat",
                   .data = "toData",
                   .encrypted = {"toNotes", "toData"},
@@ -45,6 +46,7 @@ const Kind movies{.table = "VideoObj",
                   .owner = "voBelongsToID",
                   .names = {"voDisplayName"},
                   .html = "voNotes",
+                  .original = "voOrgFileName",
                   .format = "voFormat",
                   .data = "voData",
                   .encrypted = {"voNotes", "voData"},
@@ -76,11 +78,46 @@ const Kind files{.table = "binObj",
                  .type = "binType",
                  .owner = "binBelongsToID",
                  .names = {"binDisplayName"},
+                 .original = "binOrgFileName",
                  .format = "binFormatType",
                  .data = "binData",
                  .encrypted = {"binData"}};
 
+const struct {
+    int first, last;
+    Place place;
+} places[] = {
+    {Entry::DatabaseFile, Entry::DatabaseFile, {"_Kavetta.png", Root::Binaries}},
+    {Entry::Contact, Entry::Contact, {"_folder.png", Root::Contacts}},  // their mails hang below them
+    {Entry::Email, Entry::Email, {"_mail-received.png", 0}},
+    {Entry::Document, Entry::Document, {"_document.png", Root::Documents}},
+    {Entry::Image, Entry::Image, {"_image.png", Root::Images}},
+    {Entry::Track, Entry::Track, {"_multimedia.png", Root::Tracks}},
+    {Entry::Note, Entry::Note, {"_note.png", 0}},
+    {Entry::WebAddress, Entry::WebAddress, {"_web.png", Root::Bookmarks}},
+    {Entry::Dictionary, Entry::Dictionary, {"_system-help.png", 0}},
+    {Entry::TimeItem, Entry::TimeItem, {"_tim.png", Root::TimeItems}},
+    {Entry::Invoice, Entry::Invoice, {"_invoice.png", Root::Invoices}},
+    {Entry::RadioStream, Entry::RadioStream, {"_multimedia.png", Root::Streams}},
+    {Entry::Movie, Entry::Movie, {"_multimedia.png", Root::Movies}},
+    {Entry::Package, Entry::Package, {"_Kavetta.png", 0}},
+    {Entry::MovieStream, Entry::MovieStream, {"_web.png", Root::Bookmarks}},
+    {Entry::Playlist, Entry::Playlist, {"_multimedia.png", 0}},
+    {Entry::Bookmark, Entry::Bookmark, {"_where-am-i.png", Root::Bookmarks}},
+    {200, 399, {"", Root::Binaries}},
+    {400, 420, {"_multimedia.png", Root::Tracks}},
+    {Entry::StreamPlaylist, Entry::StreamPlaylist, {"_multimedia.png", 0}},
+    {500, 508, {"_image.png", Root::Images}},
+    {700, 716, {"_multimedia.png", Root::Movies}},
+};
+
 }  // namespace
+
+Place placeOf(int EntryType) {
+    for (const auto &entry : places)
+        if (EntryType >= entry.first && EntryType <= entry.last) return entry.place;
+    return {"", 0};
+}
 
 const QVector<Kind> &allKinds() {
     static const QVector<Kind> kinds = {contacts,  mails,    documents,    tracks, movies,

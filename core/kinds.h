@@ -55,11 +55,19 @@ struct Kind {
     QString owner;
     QStringList names{};      // what a new name is written to; an invoice can't be renamed
     QString html{};           // rich text whose references to other objects follow them
+    QString original{};       // the name that the file came with
     QString format{};         // its row of the format table
     QString data{};           // the bytes of the file
     QStringList encrypted{};  // what encryption covers; the first one tells whether the object is encrypted
     bool ownsFiles = false;   // the rows of binObj that name it as owner are copied and removed with it
 };
+
+// Where the objects of a type belong in the tree, unless they have an owner, and how they look there
+struct Place {
+    QString icon;  // a file of images/treeview; empty where the name tells more
+    int root;      // 0 for types that have none
+};
+Place placeOf(int EntryType);
 
 const Kind &kindOf(int EntryType);
 const QVector<Kind> &allKinds();  // one for each object table, binObj last

@@ -43,51 +43,10 @@ const struct {
     {Root::Binaries, "Binaries", 99, "_folder.png"},
 };
 
-constexpr int lostAndFound = -1;
-const char *const byName = "";
-
-// The icon of a type, and where its objects go without their owner
-const struct {
-    int first, last;
-    const char *icon;
-    int parent;
-} types[] = {
-    {Entry::DatabaseFile, Entry::DatabaseFile, "_Kavetta.png", Root::Binaries},
-    {Entry::Contact, Entry::Contact, "_folder.png", Root::Contacts},
-    {Entry::Email, Entry::Email, "_mail-received.png", lostAndFound},
-    {Entry::Document, Entry::Document, "_document.png", Root::Documents},
-    {Entry::Image, Entry::Image, "_image.png", Root::Images},
-    {Entry::Track, Entry::Track, "_multimedia.png", Root::Tracks},
-    {Entry::Note, Entry::Note, "_note.png", lostAndFound},
-    {Entry::WebAddress, Entry::WebAddress, "_web.png", Root::Bookmarks},
-    {Entry::Dictionary, Entry::Dictionary, "_system-help.png", lostAndFound},
-    {Entry::TimeItem, Entry::TimeItem, "_tim.png", Root::TimeItems},
-    {Entry::Invoice, Entry::Invoice, "_invoice.png", Root::Invoices},
-    {Entry::RadioStream, Entry::RadioStream, "_multimedia.png", Root::Streams},
-    {Entry::Movie, Entry::Movie, "_multimedia.png", Root::Movies},
-    {Entry::Package, Entry::Package, "_Kavetta.png", lostAndFound},
-    {Entry::MovieStream, Entry::MovieStream, "_web.png", Root::Bookmarks},
-    {Entry::Playlist, Entry::Playlist, "_multimedia.png", lostAndFound},
-    {Entry::Bookmark, Entry::Bookmark, "_where-am-i.png", Root::Bookmarks},
-    {200, 399, byName, Root::Binaries},
-    {400, 420, "_multimedia.png", Root::Tracks},
-    {Entry::StreamPlaylist, Entry::StreamPlaylist, "_multimedia.png", lostAndFound},
-    {500, 508, "_image.png", Root::Images},
-    {700, 716, "_multimedia.png", Root::Movies},
-};
-
-struct Place {
-    QString icon;
-    int parent;
-};
-
-Place placeOf(int type, const QString &name) {
-    Place place = {byName, lostAndFound};
-    for (const auto &rule : types)
-        if (type >= rule.first && type <= rule.last) place = {rule.icon, rule.parent};
-    if (type == Entry::Email && name.contains("SENT:")) place.icon = "_mail-sent.png";
-    if (place.icon == byName) place.icon = KVTree::iconOfFile(name);
-    return place;
+QString iconFor(int type, const QString &name) {
+    if (type == Entry::Email && name.contains("SENT:")) return "_mail-sent.png";
+    const QString icon = placeOf(type).icon;
+    return icon.isEmpty() ? KVTree::iconOfFile(name) : icon;
 }
 
 void repairRoots(KavettaM &w) {
@@ -132,13 +91,12 @@ void DB::ScanDBForOrphans(KavettaM &w) {
         const int DBID = rows[i][0].toInt(), type = rows[i][1].toInt();
         const QString name = rows[i][3].toString();
         if (KVTree::TreeViewNodeSearchByID(w, DBID)) continue;
-        const Place place = placeOf(type, name);
         QTreeWidgetItem *parent = KVTree::TreeViewNodeSearchByID(w, rows[i][2].toInt());
         out << (parent ? "Found parent, adding item: " : "Lost parent, adding item: ") << name << '\n';
-        if (!parent) parent = place.parent == lostAndFound ? lost : KVTree::TreeViewNodeSearchByID(w, place.parent);
+        if (!parent) parent = placeOf(type).root ? KVTree::TreeViewNodeSearchByID(w, placeOf(type).root) : lost;
         QTreeWidgetItem *item = AddItemToTree(w, parent, DBID, name, type);
         if (!item) continue;
-        if (!place.icon.isEmpty()) item->setIcon(0, KVTree::icon(place.icon));
+        if (const QString icon = iconFor(type, name); !icon.isEmpty()) item->setIcon(0, KVTree::icon(icon));
         latest = item;
     }
     tree.setCurrentItem(latest);
