@@ -85,7 +85,7 @@ const Kind files{.table = "binObj",
 
 const struct {
     int first, last;
-    Place place;
+    TreePlace place;
 } places[] = {
     {Entry::DatabaseFile, Entry::DatabaseFile, {"_Kavetta.png", Root::Binaries}},
     {Entry::Contact, Entry::Contact, {"_folder.png", Root::Contacts}},  // their mails hang below them
@@ -113,7 +113,7 @@ const struct {
 
 }  // namespace
 
-Place placeOf(int EntryType) {
+TreePlace placeOf(int EntryType) {
     for (const auto &entry : places)
         if (EntryType >= entry.first && EntryType <= entry.last) return entry.place;
     return {"", 0};

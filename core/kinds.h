@@ -63,11 +63,11 @@ struct Kind {
 };
 
 // Where the objects of a type belong in the tree, unless they have an owner, and how they look there
-struct Place {
+struct TreePlace {
     QString icon;  // a file of images/treeview; empty where the name tells more
     int root;      // 0 for types that have none
 };
-Place placeOf(int EntryType);
+TreePlace placeOf(int EntryType);
 
 const Kind &kindOf(int EntryType);
 const QVector<Kind> &allKinds();  // one for each object table, binObj last
