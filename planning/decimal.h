@@ -1,0 +1,27 @@
+#pragma once
+
+#include <gmpxx.h>
+
+#include <QString>
+
+// An amount of money: exact to 28 digits and rounded as accountants do, a half to the even neighbour.
+class Decimal {
+public:
+    Decimal() = default;
+    // "12.50", "-3", "1E2". Throws a Failure for everything else, a comma and grouped digits among them.
+    explicit Decimal(const QString &text);
+
+    Decimal operator*(const Decimal &other) const;
+    Decimal operator+(const Decimal &other) const;
+    Decimal percent(const Decimal &rate) const { return (*this * rate).movedPoint(-2); }
+    Decimal toCents() const;  // two decimals
+    QString text() const;     // "1234.50"; a negative amount keeps its sign when it rounds to nothing
+
+private:
+    Decimal movedPoint(int places) const;
+    Decimal rounded(int droppedDigits) const;
+
+    bool negative = false;
+    mpz_class digits;
+    int exponent = 0;
+};

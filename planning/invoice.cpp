@@ -1,0 +1,186 @@
+#include "planning/invoice.h"
+
+#include <QLocale>
+#include <QRegularExpression>
+#include <QTextBlock>
+#include <QTextCursor>
+#include <QTextDocument>
+#include <QTextDocumentFragment>
+#include <memory>
+
+#include "core/ids.h"
+#include "core/kinds.h"
+#include "core/names.h"
+#include "planning/decimal.h"
+
+Object addInvoice(Database &db, int parent) {
+    const QDateTime now = QDateTime::currentDateTime();
+    return db.transaction([&] {
+        const int id = SetIDToUse(db);
+        const QString number = QLocale::c().toString(now, "yyyy_MMM_dd_") + QString::number(id);
+        Values row = {{"invID", id},
+                      {"invBelongsToID", Root::Invoices},
+                      {"invEntryType", Entry::Invoice},
+                      {"invFormat", "KavettaInvoice"},
+                      {"invInvoiceID", number},
+                      {"invCrDate", timeStamp(now)},
+                      {"invDueDate", timeStamp(now.addDays(28))},
+                      {"invCrYear", now.toString("yyyy")},
+                      {"invCrMonth", now.toString("MM")},
+                      {"invCrDay", now.toString("dd")}};
+        for (const char *column :
+             {"invProjectID", "invTemplateID", "invForMailID", "invContactData", "invYourRef", "invIntroText",
+              "invStatus", "invCurrency", "invCalcRow1", "invCalcRow2", "invCalcRow3", "invCalcRow4", "invCalcRow5",
+              "invCalcRow6", "invBaseTotal", "invVATTotal", "invTotal", "invHTMLBody"})
+            row << std::pair(QString(column), QVariant("_none_"));
+        return addObject(db, parent, Entry::Invoice, number, row);
+    });
+}
+
+std::optional<InvoiceRecord> readInvoice(Database &db, int DBID) {
+    const Row row = db.row(
+        "select invInvoiceID, invCrDate, invDueDate, invForMailID, invBelongsToID, invTemplateID, invContactData, "
+        "invYourRef, invIntroText, invStatus, invCurrency, invCalcRow1, invCalcRow2, invCalcRow3, invCalcRow4, "
+        "invBaseTotal, invVATTotal, invTotal, invHTMLBody from Invoices where invID=:DBID",
+        {{"DBID", DBID}});
+    if (row.isEmpty()) return {};
+    InvoiceRecord invoice;
+    invoice.invID = DBID;
+    invoice.invInvoiceID = row[0].toString();
+    invoice.invCrDate = row[1].toString();
+    invoice.invDueDate = row[2].toString();
+    invoice.isNew = row[3] == "_none_";
+    if (invoice.isNew) return invoice;
+    invoice.invForMailID = row[3].toString();
+    invoice.invBelongsToID = row[4].toInt();
+    bool hasTemplate = false;
+    const int document = row[5].toInt(&hasTemplate);
+    if (hasTemplate) invoice.invTemplateID = document;
+    invoice.invContactData = row[6].toString();
+    invoice.invYourRef = row[7].toString();
+    invoice.invIntroText = row[8].toString();
+    invoice.invStatus = row[9].toString();
+    invoice.invCurrency = row[10].toString();
+    for (int i = 0; i < 4; ++i) invoice.lines[i] = unpackLine(row[11 + i].toString());
+    invoice.invBaseTotal = row[15].toString();
+    invoice.invVATTotal = row[16].toString();
+    invoice.invTotal = row[17].toString();
+    invoice.invHTMLBody = row[18].toString();
+    return invoice;
+}
+
+bool saveInvoice(Database &db, const InvoiceRecord &invoice) {
+    Values row = {{"invBelongsToID", invoice.invBelongsToID},
+                  {"invTemplateID", invoice.invTemplateID},
+                  {"invForMailID", invoice.invForMailID},
+                  {"invContactData", invoice.invContactData},
+                  {"invCrDate", invoice.invCrDate},
+                  {"invDueDate", invoice.invDueDate},
+                  {"invYourRef", invoice.invYourRef},
+                  {"invIntroText", invoice.invIntroText},
+                  {"invStatus", invoice.invStatus},
+                  {"invCurrency", invoice.invCurrency},
+                  {"invBaseTotal", invoice.invBaseTotal},
+                  {"invVATTotal", invoice.invVATTotal},
+                  {"invTotal", invoice.invTotal},
+                  {"invHTMLBody", invoice.invHTMLBody}};
+    for (int i = 0; i < 4; ++i)
+        row << std::pair(QString("invCalcRow%1").arg(i + 1), QVariant(packLine(invoice.lines[i])));
+    QStringList assignments;
+    for (const auto &column : row) assignments << column.first + "=:" + column.first;
+    return db.run("update Invoices set " + assignments.join(", ") + " where invID=:invID",
+                  row + Values{{"invID", invoice.invID}}) > 0;
+}
+
+void calculate(InvoiceRecord &invoice) {
+    Decimal base, VAT;
+    for (InvoiceLine &line : invoice.lines) {
+        if (line.price.isEmpty() || line.units.isEmpty()) {
+            line.base.clear();
+            line.VATAmount.clear();
+            continue;
+        }
+        const Decimal amount = (Decimal(line.price) * Decimal(line.units)).toCents();
+        line.base = amount.text();
+        const Decimal part = amount.percent(Decimal(line.VAT)).toCents();
+        line.VATAmount = part.text();
+        base = base + amount;
+        VAT = VAT + part;
+    }
+    invoice.invBaseTotal = base.text();
+    invoice.invVATTotal = VAT.text();
+    invoice.invTotal = (base + VAT).text();
+}
+
+QString packLine(const InvoiceLine &line) {
+    return QStringList{line.description, line.price, line.units, line.base, line.VAT, line.VATAmount}.join(';');
+}
+
+InvoiceLine unpackLine(const QString &stored) {
+    // The last five are numbers. Whatever stands before them is the description, a ";" included.
+    const auto field = [&](int i) { return stored.section(';', i, i); };
+    const int last = qMax(5, stored.count(';'));
+    return {stored.section(';', 0, last - 5),
+            field(last - 4),
+            field(last - 3),
+            field(last - 2),
+            field(last - 1),
+            field(last)};
+}
+
+// The text with all that its own look leaves open taken from another one
+static QTextDocumentFragment over(const QTextCharFormat &look, const QTextDocument &text) {
+    const std::unique_ptr<QTextDocument> copy(text.clone());
+    QTextCursor cursor(copy.get());
+    for (QTextBlock block = text.begin(); block.isValid(); block = block.next())
+        for (auto it = block.begin(); !it.atEnd(); ++it) {
+            QTextCharFormat format = look;
+            format.merge(it.fragment().charFormat());
+            cursor.setPosition(it.fragment().position());
+            cursor.setPosition(it.fragment().position() + it.fragment().length(), QTextCursor::KeepAnchor);
+            cursor.setCharFormat(format);
+        }
+    return QTextDocumentFragment(copy.get());
+}
+
+void fillTemplate(QTextDocument &document, const QMap<QString, TemplateValue> &values) {
+    static const QRegularExpression names("_[A-Za-z]+[1-4]?_");
+    for (QTextCursor name = document.find(names); !name.isNull();) {
+        const auto value = values.constFind(name.selectedText());
+        if (value == values.constEnd()) {  // of "__Total_", the second underscore may begin one
+            name = document.find(names, name.selectionStart() + 1);
+            continue;
+        }
+        const QTextCharFormat look = name.charFormat();
+        if (value->formatted)
+            name.insertFragment(over(look, *value->formatted));
+        else
+            name.insertText(value->text, look);
+        name = document.find(names, name.position());
+    }
+}
+
+std::optional<QString> addressInNotes(const QString &notes) {
+    const int from = notes.indexOf('['), to = notes.indexOf(']', from);
+    if (from < 0 || to < 0) return {};
+    return notes.mid(from + 1, to - from - 1);
+}
+
+void saveInvoiceDefaults(Database &db, const InvoiceDefaults &defaults) {
+    db.transaction([&] {
+        db.run("delete from InvoiceDefaults");
+        db.insert("InvoiceDefaults", {{"invDefCurrency", defaults.currency},
+                                      {"invDefPricePerUnit", defaults.price},
+                                      {"invDefUnits", defaults.units},
+                                      {"invDefVATPerc", defaults.VAT},
+                                      {"invDefIntroText", defaults.introduction}});
+    });
+}
+
+std::optional<InvoiceDefaults> readInvoiceDefaults(Database &db) {
+    const Row row = db.row(
+        "select invDefCurrency, invDefPricePerUnit, invDefUnits, invDefVATPerc, invDefIntroText from InvoiceDefaults");
+    if (row.isEmpty()) return {};
+    return InvoiceDefaults{row[0].toString(), row[1].toString(), row[2].toString(), row[3].toString(),
+                           row[4].toString()};
+}

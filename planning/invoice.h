@@ -1,0 +1,58 @@
+#pragma once
+
+#include <QMap>
+#include <QVector>
+#include <optional>
+
+#include "core/objects.h"
+
+class QTextDocument;
+
+// An invoice as it is shown and stored. All amounts are texts: what the user typed, and what was calculated from it.
+struct InvoiceLine {
+    QString description, price, units;
+    QString base;       // calculated
+    QString VAT;        // in percent
+    QString VATAmount;  // calculated
+};
+struct InvoiceRecord {
+    int invID = -1;
+    QString invInvoiceID{}, invCrDate{}, invDueDate{};
+    bool isNew = true;        // never saved: only the three above are known
+    int invBelongsToID = -1;  // the customer's contact
+    int invTemplateID = -1;   // a document
+    QString invForMailID{}, invContactData{};
+    QString invYourRef{}, invIntroText{}, invStatus{}, invCurrency{};
+    QVector<InvoiceLine> lines = QVector<InvoiceLine>(4);
+    QString invBaseTotal{}, invVATTotal{}, invTotal{};
+    QString invHTMLBody{};
+};
+
+Object addInvoice(Database &db, int parent);
+std::optional<InvoiceRecord> readInvoice(Database &db, int DBID);
+bool saveInvoice(Database &db, const InvoiceRecord &invoice);  // false when it is no longer in the database
+
+// Fills in the amounts and the totals. A line without price or units doesn't count. Throws a Failure where something is
+// no number; what was calculated before stays in the invoice.
+void calculate(InvoiceRecord &invoice);
+
+QString packLine(const InvoiceLine &line);
+InvoiceLine unpackLine(const QString &stored);
+
+// Puts values in the place of names such as "_InvoiceID_", in the look that the name has there. What comes in is not
+// looked at again.
+struct TemplateValue {
+    QString text{};
+    const QTextDocument *formatted = nullptr;  // keeps its own look
+};
+void fillTemplate(QTextDocument &document, const QMap<QString, TemplateValue> &values);
+
+// The address that the notes of a contact hold in brackets: "[Main Street 1, Town]"
+std::optional<QString> addressInNotes(const QString &notes);
+
+// What new invoices start with
+struct InvoiceDefaults {
+    QString currency, price, units, VAT, introduction;  // the last one is HTML
+};
+void saveInvoiceDefaults(Database &db, const InvoiceDefaults &defaults);
+std::optional<InvoiceDefaults> readInvoiceDefaults(Database &db);

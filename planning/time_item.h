@@ -1,0 +1,47 @@
+#pragma once
+
+#include <QDateTime>
+#include <QSet>
+#include <optional>
+
+#include "core/objects.h"
+
+class Zone;
+
+// A task, a reservation or a meeting. The row of its first day holds all of it; each further day has a row and a tree
+// item of its own, so that it can be found and written on there.
+struct TimeItem {
+    int timID = -1;
+    QString timEntryType = "StandaloneTask";  // "ProjectTask", "ResourceReservation", "MeetingRequest"
+    QString timStatus = "Pending";
+    QDateTime starts, ends;  // they read as the user's clock
+    QString timSubject{}, timLocation{};
+    QString timOrganizer{}, timSendByID{};  // mail addresses
+    QString timReceivedByID{};              // the user's own, that an invitation came to
+    QString timToList{};                    // the invited people, as writeAddresses() has them
+    QString timDateSend{};                  // when it was made or saved
+    QString timTextBody{}, timHTMLBody{};   // encrypted ones as they are stored
+    QString timUID{};                       // by which answers find it
+};
+
+std::optional<TimeItem> readTimeItem(Database &db, int DBID, const Zone &zone);
+Object addTimeItem(Database &db, int parent, const TimeItem &item);
+
+// What else has changed with an item, for the tree. Days that it no longer covers are still there: whoever knows that
+// nothing hangs below them can remove them.
+struct ChangedDays {
+    QVector<Object> added, renamed, left;
+};
+// Nothing when the item is no longer in the database. A day that has become something of its own keeps what it got.
+std::optional<ChangedDays> saveTimeItem(Database &db, TimeItem &item, const Zone &zone);
+
+QString datedName(const QDate &day, const QString &name);  // "2024 Mar 07, Trade fair"
+
+// The calendar
+struct DayEntry {
+    int timID;
+    QString timSubject;
+    QTime starts, ends;
+};
+QVector<DayEntry> timeItemsOf(Database &db, const QDate &day, const Zone &zone);
+QSet<QDate> daysWithItems(Database &db, int year, int month);  // also those around it, of items that reach into it

@@ -1,0 +1,246 @@
+#include <QTextCursor>
+#include <QTextDocument>
+#include <QtTest>
+
+#include "core/kinds.h"
+#include "core/schema.h"
+#include "planning/invoice.h"
+#include "planning/time_item.h"
+#include "planning/zone.h"
+
+// Time items and invoices as they are stored and calculated
+class Planning : public QObject {
+    Q_OBJECT
+
+    QTemporaryDir folder;
+    QString file;
+
+    static TimeItem fair(const Zone &zone) {
+        TimeItem item;
+        item.timSubject = "2024 Mar 07, Trade fair";
+        item.timHTMLBody = "Stand 12";
+        item.starts = zone.at(QDate(2024, 3, 7), QTime(8, 0));
+        item.ends = zone.at(QDate(2024, 3, 7), QTime(17, 0));
+        return item;
+    }
+    // Each row with its day, times and name
+    static QStringList stored(Database &db) {
+        QStringList all;
+        for (const Row &row :
+             db.rows("select timStartDate, timEndDate, timStartTime, timEndTime, timSubject from TIMObj "
+                     "order by timYear, timMonth, timDay, timID"))
+            all << QStringList{row[0].toString(), row[1].toString(), row[2].toString(), row[3].toString(),
+                               row[4].toString()}
+                       .join(' ');
+        return all;
+    }
+
+private slots:
+    void init() {
+        file = folder.filePath("Notes.db");
+        QFile::remove(file);
+        createEmptyDatabase(file);
+    }
+
+    void anItemOfSeveralDaysStandsOnEachOnce() {
+        Database db(file);
+        const Zone zone("", 1, 0);
+        const int id = addTimeItem(db, Root::TimeItems, fair(zone)).id;
+        QCOMPARE(stored(db), QStringList{"20240307 20240307 0800 1700 2024 Mar 07, Trade fair"});
+        TimeItem item = *readTimeItem(db, id, zone);
+        QCOMPARE(item.starts.toString("yyyy-MM-dd HH:mm"), "2024-03-07 08:00");  // not shifted before the first save
+
+        item.ends = zone.at(QDate(2024, 3, 9), QTime(18, 0));
+        QCOMPARE(saveTimeItem(db, item, zone)->added.size(), 2);
+        const QStringList threeDays = {"20240307 20240309 0700 1700 2024 Mar 07, Trade fair",
+                                       "20240308 20240308 0700 1700 2024 Mar 08, Trade fair",
+                                       "20240309 20240309 0700 1700 2024 Mar 09, Trade fair"};
+        QCOMPARE(stored(db), threeDays);
+        item = *readTimeItem(db, id, zone);
+        QCOMPARE(item.ends.toString("yyyy-MM-dd HH:mm"), "2024-03-09 18:00");
+        QVERIFY(saveTimeItem(db, item, zone)->added.isEmpty());
+        QCOMPARE(stored(db), threeDays);
+
+        // A week later, and only for two days. What was written on one of the days stays.
+        db.run("update TIMObj set timHTMLBody='Dinner with Bob' where timDay=8");
+        item.starts = item.starts.addDays(7);
+        item.ends = item.ends.addDays(6);
+        const auto changed = saveTimeItem(db, item, zone);
+        QVERIFY(changed->added.isEmpty());
+        QCOMPARE(changed->left.size(), 1);
+        QCOMPARE(changed->left[0].name, "2024 Mar 09, Trade fair");
+        QCOMPARE(db.value("select timHTMLBody from TIMObj where timDay=15 and timSubject='2024 Mar 15, Trade fair'"),
+                 "Dinner with Bob");
+        QCOMPARE(item.timSubject, "2024 Mar 14, Trade fair");
+    }
+
+    void times_data() {
+        QTest::addColumn<Zone>("zone");
+        QTest::addColumn<QString>("start");
+        QTest::addColumn<QString>("stored");
+        QTest::newRow("before midnight in UTC") << Zone("", 2, 0) << "2024-01-02 00:30"
+                                                << "20240102 2230";
+        QTest::newRow("half hours") << Zone("", 5, 30) << "2024-01-02 10:15"
+                                    << "20240102 0445";
+        QTest::newRow("west") << Zone("", -5, 0) << "2024-01-01 20:00"
+                              << "20240101 0100";
+        QTest::newRow("summer") << Zone("Europe/Berlin", 1, 0) << "2024-07-01 09:00"
+                                << "20240701 0700";
+        QTest::newRow("winter") << Zone("Europe/Berlin", 2, 0) << "2024-01-01 09:00"
+                                << "20240101 0800";
+        QTest::newRow("the night in which the clocks go forward") << Zone("Europe/Berlin", 1, 0) << "2024-03-31 03:30"
+                                                                  << "20240331 0130";
+        QTest::newRow("and the evening after it") << Zone("Europe/Berlin", 1, 0) << "2024-03-31 23:30"
+                                                  << "20240331 2130";
+    }
+    void times() {
+        QFETCH(Zone, zone);
+        QFETCH(QString, start);
+        Database db(file);
+        TimeItem item = fair(zone);
+        item.timID = addTimeItem(db, Root::TimeItems, item).id;
+        const QDateTime entered = QDateTime::fromString(start, "yyyy-MM-dd HH:mm");
+        item.starts = item.ends = zone.at(entered.date(), entered.time());
+        saveTimeItem(db, item, zone);
+        QTEST(db.value("select timStartDate || ' ' || timStartTime from TIMObj").toString(), "stored");
+        QCOMPARE(readTimeItem(db, item.timID, zone)->starts.toString("yyyy-MM-dd HH:mm"), start);
+        QCOMPARE(timeItemsOf(db, entered.date(), zone).value(0).starts, entered.time());
+    }
+
+    void invitationsFromOutsideAreFoundOnAllTheirDays() {
+        Database db(file);
+        const auto add = [&](const char *start, const char *end, int day) {
+            db.insert("TIMObj", {{"timID", 2000 + day},
+                                 {"timProjectID", 2000 + day},
+                                 {"timYear", 2024},
+                                 {"timMonth", 1},
+                                 {"timDay", day},
+                                 {"timStartDate", start},
+                                 {"timEndDate", end},
+                                 {"timStartTime", "000000"},
+                                 {"timEndTime", "235959"}});
+        };
+        add("20240130", "20240202", 30);
+        add("20241345", "20241345", 1);  // no date
+        add("20240105T080000Z", "99991231T080000Z", 5);
+        QCOMPARE(daysWithItems(db, 2024, 2).contains(QDate(2024, 2, 2)), true);
+        QVERIFY(daysWithItems(db, 2024, 2).size() < 60);
+        QCOMPARE(daysWithItems(db, 2023, 12).size(), 0);
+        const QVector<DayEntry> entries = timeItemsOf(db, QDate(2024, 2, 1), Zone("", 2, 0));
+        QCOMPARE(entries.size(), 2);
+        QCOMPARE(entries[0].starts, QTime(0, 0));
+        QCOMPARE(entries[0].ends, QTime(23, 59));
+    }
+
+    void amounts_data() {
+        QTest::addColumn<QString>("price");
+        QTest::addColumn<QString>("units");
+        QTest::addColumn<QString>("VAT");
+        QTest::addColumn<QString>("amounts");
+        QTest::newRow("plain") << "10.00"
+                               << "3"
+                               << "19"
+                               << "30.00 5.70 35.70";
+        QTest::newRow("a half goes to the even neighbour") << "0.25"
+                                                           << "0.5"
+                                                           << "0"
+                                                           << "0.12 0.00 0.12";
+        QTest::newRow("up") << "1.25"
+                            << "1.5"
+                            << "0"
+                            << "1.88 0.00 1.88";
+        QTest::newRow("VAT of what was rounded") << "1.85"
+                                                 << "0.5"
+                                                 << "19"
+                                                 << "0.92 0.17 1.09";
+        QTest::newRow("0.1 is no binary fraction") << "0.1"
+                                                   << "3"
+                                                   << "5"
+                                                   << "0.30 0.02 0.32";
+        QTest::newRow("credit") << "-0.01"
+                                << "1"
+                                << "19"
+                                << "-0.01 -0.00 -0.01";
+        QTest::newRow("exponent") << "1E2"
+                                  << " 1. "
+                                  << ".5"
+                                  << "100.00 0.50 100.50";
+        QTest::newRow("no price") << ""
+                                  << "3"
+                                  << "19"
+                                  << "  0";
+        QTest::newRow("large") << "99999999999999.99"
+                               << "99999999999.99"
+                               << "100"
+                               << "9999999999998999000000000.00 9999999999998999000000000.00 "
+                                  "19999999999997998000000000.00";
+        for (const char *price : {"12,50", "1 000", " ", "ten", "nan", "1E30", "0x10", "1E999999", "."})
+            QTest::newRow(price) << price << "1"
+                                 << "19"
+                                 << "no number";
+        QTest::newRow("no VAT") << "1"
+                                << "1"
+                                << ""
+                                << "no number";
+    }
+    void amounts() {
+        QFETCH(QString, price);
+        QFETCH(QString, units);
+        QFETCH(QString, VAT);
+        InvoiceRecord invoice;
+        invoice.lines[1] = {"", price, units, "old", VAT, "old"};
+        QString amounts = "no number";
+        try {
+            calculate(invoice);
+            amounts = invoice.lines[1].base + ' ' + invoice.lines[1].VATAmount + ' ' + invoice.invTotal;
+        } catch (const Failure &) {
+        }
+        QTEST(amounts, "amounts");
+    }
+
+    void theTotalAddsRoundedAmounts() {
+        InvoiceRecord invoice;
+        invoice.lines[0] = invoice.lines[3] = {"", "10.50", "1", "", "5", ""};
+        calculate(invoice);
+        QCOMPARE(invoice.invVATTotal, "1.04");
+    }
+
+    void linesKeepEveryDescription() {
+        for (const char *description : {"", "Consulting", "Plan; build; test", ";;;;;;"}) {
+            const InvoiceLine read = unpackLine(packLine({description, "80.00", "2.5", "200.00", "19", "38.00"}));
+            QCOMPARE(read.description, description);
+            QCOMPARE(read.price + read.units + read.base + read.VAT + read.VATAmount, "80.002.5200.001938.00");
+        }
+        QCOMPARE(packLine({"", "50", "1", "", "20", ""}), ";50;1;;20;");
+    }
+
+    void aTemplateTakesValuesAsTheyAre() {
+        QTextDocument address, page;
+        address.setHtml("<b>Ann</b><br>Main Street");
+        page.setHtml("<p>_ContactData_</p><p>__Desc1_: <i>_InvoiceTotal_</i> _Unknown_</p>");
+        fillTemplate(page, {{"_ContactData_", {{}, &address}},
+                            {"_Desc1_", {"a < b, _InvoiceTotal_\nand more"}},
+                            {"_InvoiceTotal_", {"35.70"}}});
+        QCOMPARE(page.toPlainText(), "Ann\nMain Street\n_a < b, _InvoiceTotal_\nand more: 35.70 _Unknown_");
+        QVERIFY(page.find("35.70").charFormat().fontItalic());
+        QVERIFY(page.find("Ann").charFormat().fontWeight() > QFont::Normal);
+    }
+
+    void aMonthWithThousandsOfItemsIsThereAtOnce() {
+        Database db(file);
+        const QString body(5000, 'x');
+        db.insertAll("TIMObj", {"timID", "timYear", "timMonth", "timDay", "timStartDate", "timEndDate", "timHTMLBody"},
+                     5000, [&](int i) {
+                         const QString day = QDate(2024, 3, 1 + i % 31).toString("yyyyMMdd");
+                         return Row{2000 + i, 2024, 3, 1 + i % 31, day, day, body};
+                     });
+        QElapsedTimer timer;
+        timer.start();
+        QCOMPARE(daysWithItems(db, 2024, 3).size(), 31);
+        QVERIFY2(timer.elapsed() < 100, qPrintable(QString::number(timer.elapsed())));
+    }
+};
+
+Q_DECLARE_METATYPE(Zone)
+QTEST_MAIN(Planning)
+#include "planning.moc"
