@@ -7,11 +7,13 @@
 
 QVector<TreeRow> readTree(Database &db) {
     QVector<TreeRow> rows;
+    rows.reserve(db.value("select count(*) from TreeItems").toInt());
+    QSet<QByteArray> icons;  // thousands of items share the bytes of a few
     db.each("select tiID, tiType, tiLevel, tiDisplayName, tiIconData from TreeItems", {}, [&](const QSqlQuery &row) {
         // Nobody hangs deeper than one level below the item before.
         const int deepest = rows.isEmpty() ? 0 : rows.last().level + 1;
         rows << TreeRow{row.value(0).toInt(), row.value(1), qBound(0, row.value(2).toInt(), deepest),
-                        row.value(3).toString(), row.value(4).toByteArray()};
+                        row.value(3).toString(), *icons.insert(row.value(4).toByteArray())};
     });
     return rows;
 }

@@ -10,6 +10,7 @@ struct TreeRow {
     QString name;
     QByteArray icon;  // a PNG of 22 x 22 pixels at most
 };
+Q_DECLARE_TYPEINFO(TreeRow, Q_MOVABLE_TYPE);
 
 QVector<TreeRow> readTree(Database &db);
 void writeTree(Database &db, const QVector<TreeRow> &rows);  // in the place of the old one, which stays when it fails

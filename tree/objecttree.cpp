@@ -15,6 +15,16 @@ Object objectOf(const QTreeWidgetItem *item) {
     return {itemId(item), item->parent() ? itemId(item->parent()) : 0, itemType(item), item->text(0)};
 }
 
+ObjectTree::ObjectTree(QWidget *parent) : QTreeWidget(parent) {
+    const auto change = [this] { isChanged = true; };
+    connect(model(), &QAbstractItemModel::dataChanged, this, change);
+    connect(model(), &QAbstractItemModel::rowsInserted, this, change);
+    connect(model(), &QAbstractItemModel::rowsRemoved, this, change);
+    connect(model(), &QAbstractItemModel::rowsMoved, this, change);
+    connect(model(), &QAbstractItemModel::modelReset, this, change);
+    connect(model(), &QAbstractItemModel::layoutChanged, this, change);
+}
+
 ObjectTree::~ObjectTree() {
     clear();  // while the index is still there
 }

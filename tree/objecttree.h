@@ -19,8 +19,10 @@ class ObjectTree : public QTreeWidget {
     Q_OBJECT
 
 public:
-    using QTreeWidget::QTreeWidget;
+    explicit ObjectTree(QWidget *parent = nullptr);
     ~ObjectTree() override;
+
+    bool isChanged = false;  // since whoever reads or saves it has set this back
 
     QTreeWidgetItem *find(int DBID) const;     // the one made first; nullptr when there is none
     QVector<QTreeWidgetItem *> items() const;  // all, in the order in which they were made

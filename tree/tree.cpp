@@ -52,16 +52,16 @@ void DB::ReadInTreeWidget(KavettaM &w) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
     tree.clear();
     tree.setColumnCount(1);
-    QHash<QByteArray, QIcon> icons;  // thousands of items share a few
+    QHash<const char *, QIcon> icons;  // items with the same one share its bytes
     QList<QTreeWidgetItem *> top;
     QVector<QTreeWidgetItem *> above;
     for (const TreeRow &row : rows) {
         auto *item = new TreeItem(tree, row.id, row.type, row.name);
-        auto icon = icons.constFind(row.icon);
+        auto icon = icons.constFind(row.icon.constData());
         if (icon == icons.cend()) {
             QPixmap pixmap;
             pixmap.loadFromData(row.icon);
-            icon = icons.insert(row.icon, pixmap.isNull() ? QIcon() : QIcon(pixmap));
+            icon = icons.insert(row.icon.constData(), pixmap.isNull() ? QIcon() : QIcon(pixmap));
         }
         if (!icon->isNull()) item->setIcon(0, *icon);
         if (row.id <= Root::New)
@@ -77,19 +77,19 @@ void DB::ReadInTreeWidget(KavettaM &w) {
     }
     tree.addTopLevelItems(top);  // with all that hangs below them at once, which is much faster
     w.TreeReadFrom = w.DBName;
+    tree.isChanged = false;
 }
 
 void KVTree::SaveTreeWidget(KavettaM &w) {
     if (w.RecvMailStatTimer.isActive() || w.TreeReadFrom != w.DBName) return;
     ObjectTree &tree = *w.KVGui.tvKavetta;
     tree.collapseAll();
-    const QVector<TreeRow> rows = TravelDownRootTree(tree);
-
     Database db(w.DBName);
     db.transaction([&] {
-        writeTree(db, rows);
+        if (tree.isChanged) writeTree(db, TravelDownRootTree(tree));
         if (db.hasTable("TreeviewLog")) db.run("delete from TreeviewLog");
     });
+    tree.isChanged = false;
 }
 
 void KVTree::CheckTreeviewLog(KavettaM &w) {
