@@ -11,6 +11,7 @@
 #include "core/ids.h"
 #include "core/kinds.h"
 #include "core/names.h"
+#include "core/pictures.h"
 #include "editor/edit.h"
 #include "editor/images.h"
 #include "lang/texts.h"
@@ -116,7 +117,7 @@ void Edit::PasteImageFromMime(KavettaM &w, const QMimeData *mimeData) {
                     [&](const QString &extension) { return path.toLower().indexOf(extension) > 0; })) {
         QFile file(path);
         file.open(QIODevice::ReadOnly);
-        picture = Image::decode(file.readAll());
+        picture = decodePicture(file.readAll());
         if (picture.isNull()) throw Failure("\"" + path + "\" can't be read as a picture.");
         QGuiApplication::clipboard()->setImage(picture);
     } else if (!path.isEmpty() && !w.ImportFiles({path}, false, false).isEmpty()) {
