@@ -20,7 +20,7 @@ struct Piece {
     QStringView text;  // what stands before the tag
     QString tag;       // in small letters; none behind the last text
     bool closes = false, closesItself = false;
-    QVector<Attribute> attributes;
+    QVector<Attribute> attributes = {};
 };
 
 // Reads the tags as browsers do. Qt and this file must agree on where one ends, so all of them are written anew.
