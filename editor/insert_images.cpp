@@ -73,12 +73,12 @@ void Edit::InsertImage(KavettaM &w) {
 }
 
 // Where a new picture belongs, by the editor that shows it
-struct Place {
+struct NewPicture {
     QTreeWidgetItem *parent;
     int owner;
     QString name;
 };
-static Place placeFor(KavettaM &w, const Edit::ActiveEditor &active) {
+static NewPicture placeFor(KavettaM &w, const Edit::ActiveEditor &active) {
     const Ui_Kavetta &gui = w.KVGui;
     QTreeWidgetItem *fresh = KVTree::TreeViewNodeSearchByID(w, Root::New);
     if (active.txtEditor == gui.txtDF) return {fresh, Root::New, "DFImage.png"};
@@ -91,7 +91,7 @@ static Place placeFor(KavettaM &w, const Edit::ActiveEditor &active) {
 static void insertNewPicture(KavettaM &w, const QImage &picture) {
     const Edit::ActiveEditor active = Edit::GetActiveEditor(w);
     if (active.DBID < 0 || !active.txtEditor || active.txtEditor->isReadOnly()) return;
-    const Place place = placeFor(w, active);
+    const NewPicture place = placeFor(w, active);
     if (!place.parent) return;
     const int parent = itemId(place.parent), DBID = newID(w);
     const auto name = prompt(w, GetMsgHTML(3030), place.name + QString::number(DBID) + ".png");
