@@ -5,6 +5,7 @@
 #include <QTextList>
 
 #include "core/database.h"
+#include "core/html.h"
 #include "core/references.h"
 #include "editor/edit.h"
 #include "editor/images.h"
@@ -223,7 +224,7 @@ void KavettaM::on_actionInsertSignature_triggered(bool) {
                                   .toString();
     if (signature.isEmpty()) return;
     Image::InsertAsResource(*this, ScanForCIDs(signature), editor->document());  // first, or they don't show
-    editor->insertHtml(signature);
+    editor->insertHtml(tamed(signature));
 }
 
 // The page as HTML with its paragraphs close together, for mails

@@ -5,6 +5,7 @@
 
 #include "core/database.h"
 #include "core/formats.h"
+#include "core/pictures.h"
 #include "editor/images.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
@@ -62,7 +63,7 @@ QSize roomForPicture(const Ui_Kavetta &gui) {
 
 QImage Image::GetImageData(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
-    const QImage image = decode(GetImageDataOnly(w, DBID));
+    const QImage image = decodePicture(GetImageDataOnly(w, DBID));
     if (image.width() <= 2 || image.height() <= 2) return image;
     const double factor = fittingFactor(image.size(), roomForPicture(gui));
     const QSize size(int(image.width() * factor), int(image.height() * factor));
@@ -106,7 +107,7 @@ void Image::DialogResize(KavettaM &w) {
 
 void Image::ResizePreview(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
-    const QImage image = decode(GetImageDataOnly(w, openObject(gui.tabImages)));
+    const QImage image = decodePicture(GetImageDataOnly(w, openObject(gui.tabImages)));
     const double percent = int(gui.txtImageResizeValue->text().toDouble());
     const QSize size(int(image.width() * percent / 100), int(image.height() * percent / 100));
     if (size.isEmpty()) return;
@@ -118,7 +119,7 @@ void Image::ResizePreview(KavettaM &w) {
 
 void Image::ResizeToPaper(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
-    const QSize size = decode(GetImageDataOnly(w, openObject(gui.tabImages))).size();
+    const QSize size = decodePicture(GetImageDataOnly(w, openObject(gui.tabImages))).size();
     if (size.isEmpty()) return;
     QString percent = "100";
     if (size.width() > 800 || size.height() > 1000) {
@@ -171,7 +172,8 @@ void Image::ResizeApply(KavettaM &w) {
     const int DBID = openObject(gui.tabImages);
     if (DBID <= 0 || w.flgRubberBand) return;  // the page shows a picture of the window
     // A photo is shown as small as the page is; only a size of the user's own choice makes the stored one smaller.
-    const QImage picture = w.ImageIsResized ? shown(w) : turned(decode(GetImageDataOnly(w, DBID)), w.ImageIsRotated);
+    const QImage picture =
+        w.ImageIsResized ? shown(w) : turned(decodePicture(GetImageDataOnly(w, DBID)), w.ImageIsRotated);
 
     Database db(w.DBName);
     const Row row = db.row("select binDisplayName, binData from binObj where binID=:binID", {{"binID", DBID}});

@@ -1,11 +1,10 @@
 #include "editor/images.h"
 
-#include <QBuffer>
-#include <QImageReader>
 #include <QTextDocument>
 #include <QUrl>
 
 #include "core/database.h"
+#include "core/pictures.h"
 #include "mainwindow/kavettam.h"
 #include "packages/encryption.h"
 
@@ -21,7 +20,7 @@ void Image::InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocum
             continue;
         const auto data = Decrypt::DecryptData(w, row[1].toByteArray(), onFailure);
         if (!data) onFailure = Decrypt::OnFailure::Silent;
-        const QImage image = decode(data.value_or(QByteArray()));
+        const QImage image = decodePicture(data.value_or(QByteArray()), mostPixelsInText);
         if (!image.isNull()) document->addResource(QTextDocument::ImageResource, QUrl("cid:" + CID), image);
     }
 }
@@ -31,12 +30,4 @@ QByteArray Image::GetImageDataOnly(KavettaM &w, int DBID) {
     const Row row = Database(w.DBName).row("select binData from binObj where binID=:DBID limit 1", {{"DBID", DBID}});
     const auto data = Decrypt::DecryptData(w, row.value(0).toByteArray(), Decrypt::OnFailure::Silent);
     return data.value_or(QByteArray());
-}
-
-QImage Image::decode(const QByteArray &data) {
-    QBuffer buffer;
-    buffer.setData(data);
-    QImageReader reader(&buffer);
-    reader.setAutoTransform(true);
-    return reader.read();
 }

@@ -13,7 +13,6 @@ namespace Image {
 // Gives the document the stored pictures of these identifiers, for HTML that names them by reference.
 void InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocument *document);
 QByteArray GetImageDataOnly(KavettaM &w, int DBID);  // decrypted; empty when there is none
-QImage decode(const QByteArray &data);               // upright, as the camera was held; null when it is no picture
 
 void Open(KavettaM &w, int DBID);  // brings the page forward; tells the user when the picture can't be shown
 // Puts the stored picture on the page, fitted to it, and gives it. The page keeps what it shows when there is none.

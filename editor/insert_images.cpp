@@ -11,6 +11,7 @@
 #include "core/ids.h"
 #include "core/kinds.h"
 #include "core/names.h"
+#include "core/pictures.h"
 #include "editor/edit.h"
 #include "editor/images.h"
 #include "lang/texts.h"
@@ -72,12 +73,12 @@ void Edit::InsertImage(KavettaM &w) {
 }
 
 // Where a new picture belongs, by the editor that shows it
-struct Place {
+struct NewPicture {
     QTreeWidgetItem *parent;
     int owner;
     QString name;
 };
-static Place placeFor(KavettaM &w, const Edit::ActiveEditor &active) {
+static NewPicture placeFor(KavettaM &w, const Edit::ActiveEditor &active) {
     const Ui_Kavetta &gui = w.KVGui;
     QTreeWidgetItem *fresh = KVTree::TreeViewNodeSearchByID(w, Root::New);
     if (active.txtEditor == gui.txtDF) return {fresh, Root::New, "DFImage.png"};
@@ -90,7 +91,7 @@ static Place placeFor(KavettaM &w, const Edit::ActiveEditor &active) {
 static void insertNewPicture(KavettaM &w, const QImage &picture) {
     const Edit::ActiveEditor active = Edit::GetActiveEditor(w);
     if (active.DBID < 0 || !active.txtEditor || active.txtEditor->isReadOnly()) return;
-    const Place place = placeFor(w, active);
+    const NewPicture place = placeFor(w, active);
     if (!place.parent) return;
     const int parent = itemId(place.parent), DBID = newID(w);
     const auto name = prompt(w, GetMsgHTML(3030), place.name + QString::number(DBID) + ".png");
@@ -116,7 +117,7 @@ void Edit::PasteImageFromMime(KavettaM &w, const QMimeData *mimeData) {
                     [&](const QString &extension) { return path.toLower().indexOf(extension) > 0; })) {
         QFile file(path);
         file.open(QIODevice::ReadOnly);
-        picture = Image::decode(file.readAll());
+        picture = decodePicture(file.readAll());
         if (picture.isNull()) throw Failure("\"" + path + "\" can't be read as a picture.");
         QGuiApplication::clipboard()->setImage(picture);
     } else if (!path.isEmpty() && !w.ImportFiles({path}, false, false).isEmpty()) {

@@ -1,9 +1,9 @@
 #include "editor/richtext.h"
 
-#include <QTextBlock>
-#include <QTextCursor>
 #include <QTextEdit>
-#include <QTextTable>
+
+#include "core/html.h"
+#include "core/pictures.h"
 
 RichText::RichText(QTextEdit *editor) : QTextDocument(editor) {
     if (!editor) return;
@@ -12,50 +12,24 @@ RichText::RichText(QTextEdit *editor) : QTextDocument(editor) {
 }
 
 QVariant RichText::loadResource(int type, const QUrl &name) {
-    return name.scheme() == "data" ? QTextDocument::loadResource(type, name) : QVariant();
-}
-
-static bool isSafeLink(const QString &address) {
-    static const QStringList schemes = {"http", "https", "ftp", "mailto", "cid"};
-    return schemes.contains(QUrl(address).scheme());
-}
-
-template <class Format>
-static Format withoutBackgroundImage(Format format) {
-    format.clearProperty(QTextFormat::BackgroundImageUrl);
-    return format;
+    if (type != ImageResource) return QString();
+    if (name.scheme() == "data") {
+        const QByteArray address = name.toEncoded(), data = address.mid(address.indexOf(',') + 1);
+        const bool isBase64 = address.left(address.indexOf(',')).endsWith(";base64");
+        const QByteArray bytes = QByteArray::fromPercentEncoding(data);
+        const QImage picture = decodePicture(isBase64 ? QByteArray::fromBase64(bytes) : bytes, mostPixelsInText);
+        if (!picture.isNull()) {
+            addResource(type, name, picture);
+            return picture;
+        }
+    }
+    // Without any, Qt would open the file of that name.
+    static const QImage missing(":/qt-project.org/styles/commonstyle/images/file-16.png");
+    return missing;
 }
 
 QTextDocumentFragment harmless(const QString &html) {
     RichText page;
-    page.setHtml(html);
-    struct Piece {
-        int start, end;
-        QTextCharFormat format;
-    };
-    QVector<Piece> pieces;
-    QTextCursor cursor(&page);
-    for (QTextBlock block = page.begin(); block.isValid(); block = block.next()) {
-        for (auto it = block.begin(); !it.atEnd(); ++it)
-            pieces.prepend({it.fragment().position(), it.fragment().position() + it.fragment().length(),
-                            it.fragment().charFormat()});
-        cursor.setPosition(block.position());
-        cursor.setBlockFormat(withoutBackgroundImage(block.blockFormat()));
-        cursor.setBlockCharFormat(withoutBackgroundImage(block.charFormat()));
-    }
-    for (const Piece &piece : pieces) {  // from the end, where text gets shorter
-        QTextCharFormat format = withoutBackgroundImage(piece.format);
-        if (format.isAnchor() && !isSafeLink(format.anchorHref())) {
-            format.clearProperty(QTextFormat::AnchorHref);
-            format.clearProperty(QTextFormat::IsAnchor);
-        }
-        cursor.setPosition(piece.start);
-        cursor.setPosition(piece.end, QTextCursor::KeepAnchor);
-        const QString picture = QUrl(format.toImageFormat().name()).scheme();
-        if (!format.isImageFormat() || picture == "cid" || picture == "data")
-            cursor.setCharFormat(format);
-        else
-            cursor.removeSelectedText();
-    }
+    page.setHtml(tamed(html, Pictures::Enclosed));
     return QTextDocumentFragment(&page);
 }

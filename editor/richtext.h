@@ -6,13 +6,13 @@
 class QTextEdit;
 
 // The document of every editor. Its HTML may come from anybody, so it opens no file that the HTML names: it shows only
-// the pictures that it was given and those that the HTML holds itself.
+// the pictures that it was given (addResource) and those that the HTML holds itself. Set it as setHtml(tamed(html)).
 class RichText : public QTextDocument {
 public:
     explicit RichText(QTextEdit *editor = nullptr);  // in the editor's font
 
 protected:
-    QVariant loadResource(int type, const QUrl &name) override;
+    QVariant loadResource(int type, const QUrl &name) override;  // Qt's printing asks for it, too
 };
 
 // What may be taken over from a web page or another program: text, formats, tables and pictures that lie in the HTML,

@@ -1,8 +1,7 @@
 #include "mail/vcard.h"
 
-#include <QTextDocument>
-
 #include "core/database.h"
+#include "core/html.h"
 #include "mainwindow/kavettam.h"
 #include "packages/encryption.h"
 
@@ -11,9 +10,7 @@ QString Contact::CreateVCFData(KavettaM &w, int DBID) {
         "select mcNickName, mcMailAddress, mcPhone, mcOrganisation, mcNotes from MailContacts "
         "where mcID=:DBID limit 1",
         {{"DBID", DBID}});
-    QTextDocument notes;
-    notes.setHtml(QString::fromUtf8(Decrypt::DecryptData(w, contact.value(4).toByteArray()).value_or("")));
-    QString note = notes.toPlainText();
+    QString note = wordsOf(QString::fromUtf8(Decrypt::DecryptData(w, contact.value(4).toByteArray()).value_or("")));
     note.replace('\n', "\\n").replace(';', "\\;").replace(':', "\\:").replace(',', "\\,").remove('\'').remove('"');
     const QString name = contact.value(0).toString();
     return QStringList{"BEGIN:VCARD",

@@ -3,6 +3,7 @@
 #include <QTextBlockFormat>
 #include <QTextDocumentFragment>
 
+#include "core/html.h"
 #include "core/ids.h"
 #include "core/kinds.h"
 #include "core/names.h"
@@ -36,7 +37,7 @@ std::optional<Page> readPage(KavettaM &w, int DBID) {
 
 void show(KavettaM &w, QTextDocument *document, const QString &html) {
     Image::InsertAsResource(w, ScanForCIDs(html), document);  // first: the pictures are looked up while the page is set
-    document->setHtml(html);
+    document->setHtml(tamed(html));
 }
 
 // From now on, changes are counted.
@@ -89,7 +90,7 @@ bool Doc::GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
         QTextBlockFormat newPage;
         newPage.setPageBreakPolicy(QTextFormat::PageBreak_AlwaysBefore);
         end.insertBlock(newPage);
-        end.insertHtml(page->html);
+        end.insertHtml(tamed(page->html));
         return true;
     }
     gui.chkDocEditEncrypt->setChecked(page->encrypted);

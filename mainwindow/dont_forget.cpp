@@ -1,5 +1,6 @@
 #include "mainwindow/dont_forget.h"
 
+#include "core/html.h"
 #include "core/names.h"
 #include "core/references.h"
 #include "core/schema.h"
@@ -23,7 +24,7 @@ void DFMngr::GetDontForget(KavettaM &w) {
         if (!rows.isEmpty()) {
             const QString page = rows.last()[0].toString();
             Image::InsertAsResource(w, ScanForCIDs(page), w.KVGui.txtDF->document());
-            w.KVGui.txtDF->setHtml(page);
+            w.KVGui.txtDF->setHtml(tamed(page));
         }
     }
     w.dontForgetFrom = w.DBName;

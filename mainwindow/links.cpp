@@ -2,6 +2,7 @@
 #include <QHostAddress>
 #include <QToolTip>
 
+#include "core/html.h"
 #include "core/kinds.h"
 #include "mainwindow/documents.h"
 #include "mainwindow/kavettam.h"
@@ -23,7 +24,7 @@ void KavettaM::OpenLinkClicked(int DBID) {
     const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(*this, DBID);
     if (DBID <= 0 || !item || itemType(item) < 0) return;
     if (itemType(item) == Entry::Note)
-        return QToolTip::showText(QCursor::pos(), Doc::GetDocDataOnly(*this, DBID), this);
+        return QToolTip::showText(QCursor::pos(), tipOf(Doc::GetDocDataOnly(*this, DBID)), this);
     KVObject::GetDataForViewOrPlay(*this, itemType(item), DBID);
 }
 

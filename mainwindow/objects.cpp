@@ -4,6 +4,7 @@
 #include <QWebEngineProfile>
 #include <QWebEngineView>
 
+#include "core/html.h"
 #include "core/kinds.h"
 #include "core/references.h"
 #include "editor/images.h"
@@ -53,7 +54,7 @@ void showText(KavettaM &w, int type, int DBID) {
     gui.txtDocViewer->clear();
     setOpenObject(gui.stabDocView, 0);
     Image::InsertAsResource(w, ScanForCIDs(html), gui.txtDocViewer->document());
-    gui.txtDocViewer->setHtml(html);
+    gui.txtDocViewer->setHtml(tamed(html));
 }
 
 void showWebBookmark(KavettaM &w, int DBID) {

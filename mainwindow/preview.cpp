@@ -3,7 +3,9 @@
 
 #include "core/database.h"
 #include "core/kinds.h"
+#include "core/html.h"
 #include "core/names.h"
+#include "core/pictures.h"
 #include "editor/images.h"
 #include "mainwindow/documents.h"
 #include "mainwindow/kavettam.h"
@@ -15,11 +17,7 @@ namespace {
 QString cut(const QString &text) { return text.size() > 1024 ? text.left(1024) + "........." : text; }
 
 // Text from a page may not bring tags of its own into the tool tip.
-QString plainText(const QString &html) {
-    QTextDocument document;
-    document.setHtml(html);
-    return cut(document.toPlainText().trimmed()).toHtmlEscaped();
-}
+QString plainText(const QString &html) { return cut(wordsOf(html).trimmed()).toHtmlEscaped(); }
 
 // As plain text, one line for each paragraph that is not empty.
 QString paragraphs(const QString &html, const QString &name = {}) {
@@ -35,14 +33,14 @@ QString decrypted(KavettaM &w, const QVariant &stored, const char *whenLocked) {
 
 // The rich text for an item, or an empty one when there is nothing to show.
 QString previewText(KavettaM &w, int DBID, int type, const QString &name) {
-    if (type == Entry::Note) return Doc::GetDocDataOnly(w, DBID);
+    if (type == Entry::Note) return tipOf(Doc::GetDocDataOnly(w, DBID));
     const QString boldName = "<b>" + name.toHtmlEscaped() + "</b><br />";
     Database db(w.DBName);
     QString body;
     if (type == Entry::Contact) {
         const Row row =
             db.row("select mcMailAddress, mcNotes from MailContacts where mcID=:DBID limit 1", {{"DBID", DBID}});
-        body = boldName + row.value(0).toString().toHtmlEscaped() + "<br /><br />" + decrypted(w, row.value(1), "");
+        body = boldName + row.value(0).toString().toHtmlEscaped() + "<br /><br />" + tipOf(decrypted(w, row.value(1), ""));
     } else if (type == Entry::Email) {
         const QVariant page = db.value("select moHTMLBody from MailObj where moID=:DBID limit 1", {{"DBID", DBID}});
         body = plainText(decrypted(w, page, "PasswdDidNotMatch"));  // as a document says it
@@ -78,7 +76,7 @@ QSize previewSize(QSize image) {
 }
 
 void showImage(KavettaM &w, int DBID) {
-    const QImage image = QImage::fromData(Image::GetImageDataOnly(w, DBID));
+    const QImage image = decodePicture(Image::GetImageDataOnly(w, DBID), mostPixelsInText);
     const QSize size = previewSize(image.size());
     if (size.width() < 16 || size.height() < 16) return;
     const QPoint mouse = QCursor::pos();

@@ -4,6 +4,7 @@
 #include <QFileDialog>
 #include <QFileInfo>
 
+#include "core/html.h"
 #include "core/paths.h"
 #include "core/schema.h"
 #include "editor/edit.h"
@@ -35,7 +36,7 @@ static void readInvoiceDefaults(const Ui_Kavetta &gui, Database &db) {
         gui.txtDefaultPPU->setText(row[2].toString());
         gui.txtDefaultUnits->setText(row[3].toString());
         gui.txtDefaultVATPerc->setText(row[4].toString());
-        gui.txtDefaultIntroText->setHtml(row[5].toString());
+        gui.txtDefaultIntroText->setHtml(tamed(row[5].toString()));
     }
 }
 

@@ -119,7 +119,7 @@ QByteArray PDF::Render(const QTextEdit &editor, QPageSize::PageSizeId size, cons
     printer.setPageLayout({QPageSize(size), QPageLayout::Portrait, {10, 10, 10, 10}, QPageLayout::Millimeter});
 
     // A copy, which has the pictures; by way of HTML it loses the marks of the spell check.
-    const std::unique_ptr<QTextDocument> pages(editor.document()->clone());
+    const std::unique_ptr<QTextDocument> pages(editor.document()->clone(editor.document()));
     const QTextCursor cursor = editor.textCursor();
     pages->setHtml(cursor.hasSelection() ? cursor.selection().toHtml() : editor.toHtml());
     // The paper in the document's own units, or the text would be printed at another size than it has.

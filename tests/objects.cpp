@@ -215,7 +215,7 @@ void Objects::linksLeadToObjects() {
         gui().txtDocViewer->clear();
     }
     emit gui().txtDF->anchorClicked(QUrl("cid:5001"));
-    QCOMPARE(QToolTip::text(), "Short note");
+    QVERIFY(QToolTip::text().contains("Short note"));
     emit gui().txtDF->anchorClicked(QUrl("about:blank"));
     QCOMPARE(gui().tabMainR->currentWidget(), gui().tabInternet);
 

@@ -115,7 +115,7 @@ void Pictures::showInTextsForGood() {
     QCOMPARE(sizes(gui().txtDF), QVector<QSize>({{60, 50}}));
     gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(album));
     view();
-    const QSize linked(0, 0);  // the file that is no picture
+    const QSize linked(16, 16);  // the icon for a missing one: the file is no picture
     QCOMPARE(sizes(gui().txtDocViewer), QVector<QSize>({{20, 10}, {40, 30}, linked, {60, 50}}));
     QCOMPARE(db().value("select count(*) from binObj where binBelongsToID=:id", {{"id", album}}).toInt(), 3);
     QCOMPARE(gui().tvKavetta->find(album)->childCount(), 3);

@@ -6,6 +6,7 @@
 #include "core/formats.h"
 #include "core/kinds.h"
 #include "core/paths.h"
+#include "core/pictures.h"
 #include "core/schema.h"
 #include "core/tree_rows.h"
 #include "mainwindow/kavettam.h"
@@ -59,8 +60,7 @@ void DB::ReadInTreeWidget(KavettaM &w) {
         auto *item = new TreeItem(tree, row.id, row.type, row.name);
         auto icon = icons.constFind(row.icon.constData());
         if (icon == icons.cend()) {
-            QPixmap pixmap;
-            pixmap.loadFromData(row.icon);
+            const QPixmap pixmap = QPixmap::fromImage(decodePicture(row.icon));
             icon = icons.insert(row.icon.constData(), pixmap.isNull() ? QIcon() : QIcon(pixmap));
         }
         if (!icon->isNull()) item->setIcon(0, *icon);

@@ -1,0 +1,337 @@
+#include "core/html.h"
+
+#include <QHash>
+#include <QRegularExpression>
+#include <QSet>
+#include <QTextCursor>
+#include <QTextDocument>
+#include <QVector>
+#include <array>
+#include <optional>
+
+namespace {
+
+struct Attribute {
+    QString name;
+    QStringView value;
+};
+
+struct Piece {
+    QStringView text;  // what stands before the tag
+    QString tag;       // in small letters; none behind the last text
+    bool closes = false, closesItself = false;
+    QVector<Attribute> attributes = {};
+};
+
+// Reads the tags as browsers do. Qt and this file must agree on where one ends, so all of them are written anew.
+class Reader {
+public:
+    explicit Reader(const QString &html) : html(html) {}
+
+    QVector<Piece> pieces() {
+        QVector<Piece> found;
+        int start = 0;
+        const auto textUpTo = [&](int end) { return QStringView(html).mid(start, end - start); };
+        while ((at = html.indexOf('<', at)) >= 0) {
+            const int begin = at++;
+            if (is('!') || is('?')) {
+                found << Piece{textUpTo(begin), {}};
+                const bool comment = html.midRef(at, 3) == "!--";
+                skipBehind(comment ? QString("-->") : QString(">"));
+                start = at;
+                continue;
+            }
+            const bool closes = is('/');
+            if (closes) ++at;
+            if (at >= html.size() || !html[at].isLetter()) continue;  // a "<" in the text
+            Piece piece{textUpTo(begin), word().toString().toLower(), closes};
+            readAttributes(piece);
+            start = at;
+            const bool raw = !closes && (piece.tag == "script" || piece.tag == "style");
+            const QString end = "</" + piece.tag;
+            found << piece;
+            if (!raw) continue;
+            at = html.indexOf(end, at, Qt::CaseInsensitive);
+            if (at < 0) at = html.size();
+            if (piece.tag == "script") start = at;
+        }
+        found << Piece{textUpTo(html.size()), {}};
+        return found;
+    }
+
+private:
+    const QString &html;
+    int at = 0;
+
+    bool is(char letter) const { return at < html.size() && html[at] == QLatin1Char(letter); }
+    void skipSpace() {
+        while (at < html.size() && (html[at].isSpace() || is('/'))) ++at;
+    }
+    void skipBehind(const QString &end) {
+        const int found = html.indexOf(end, at);
+        at = found < 0 ? html.size() : found + end.size();
+    }
+    QStringView word() {
+        const int start = at;
+        while (at < html.size() && !html[at].isSpace() && !is('/') && !is('>') && !is('=')) ++at;
+        return QStringView(html).mid(start, at - start);
+    }
+    QStringView value() {
+        const int start = at;
+        if (is('"') || is('\'')) {
+            const int end = html.indexOf(html[at], at + 1);
+            at = end < 0 ? html.size() : end + 1;
+            return QStringView(html).mid(start + 1, (end < 0 ? at : end) - start - 1);
+        }
+        while (at < html.size() && !html[at].isSpace() && !is('>')) ++at;
+        return QStringView(html).mid(start, at - start);
+    }
+    void readAttributes(Piece &piece) {
+        int end = at;
+        for (skipSpace(); at < html.size() && !is('>'); skipSpace()) {
+            if (is('=')) {
+                ++at;
+                continue;
+            }
+            Attribute attribute{word().toString().toLower(), {}};
+            while (at < html.size() && html[at].isSpace()) ++at;
+            if (is('=')) {
+                ++at;
+                while (at < html.size() && html[at].isSpace()) ++at;
+                attribute.value = value();
+            }
+            piece.attributes << attribute;
+            end = at;
+        }
+        piece.closesItself = at > end && html[at - 1] == '/';
+        if (at < html.size()) ++at;
+    }
+};
+
+// Qt lays a cell out twice to learn its width, and so everything in it: each table in a table doubles the time. Gives
+// how many may lie in each other so that the whole page still comes at once.
+int tablesThatFit(const QVector<Piece> &pieces) {
+    constexpr int most = 10, always = 3;
+    std::array<double, most + 1> lettersIn = {};
+    int depth = 0;
+    for (const Piece &piece : pieces) {
+        lettersIn[std::min(depth, most)] += piece.text.size() + 50;
+        if (piece.tag == "table") depth = std::max(0, depth + (piece.closes ? -1 : 1));
+    }
+    const auto work = [&](int tables) {
+        double letters = 0;
+        for (int i = 0; i <= most; ++i) letters += lettersIn[i] * (1 << std::min(i, tables));
+        return letters;
+    };
+    int tables = most;
+    while (tables > always && work(tables) > 1'000'000) --tables;
+    return tables;
+}
+
+// A number that is far too large for a page; others stay as they are
+QString shortened(const QString &value, double most) {
+    const bool isPart = value.endsWith('%');
+    bool isNumber = false;
+    const double number = (isPart ? value.chopped(1) : value).toDouble(&isNumber);
+    return isNumber && !(number <= most) ? QString::number(most) + (isPart ? "%" : "") : value;
+}
+
+bool beginsWith(const QString &address, std::initializer_list<const char *> schemes) {
+    return std::any_of(schemes.begin(), schemes.end(), [&](const char *scheme) {
+        return address.startsWith(QLatin1String(scheme), Qt::CaseInsensitive);
+    });
+}
+
+class Writer {
+public:
+    Writer(const QVector<Piece> &pieces, Pictures pictures)
+        : pieces(pieces), pictures(pictures), deepest(tablesThatFit(pieces)) {
+        // Each thing that text flows around is compared with all others.
+        const auto canFloat = [](const Piece &piece) { return piece.tag == "img" || piece.tag == "table"; };
+        mayFloat = std::count_if(pieces.begin(), pieces.end(), canFloat) < 500;
+    }
+
+    QString html() {
+        bool style = false;
+        for (const Piece &piece : pieces) {
+            if (!style) addText(piece.text);
+            // Every rule is tried on every tag.
+            else if (qint64(piece.text.size()) * pieces.size() < 500'000'000)
+                out += harmlessStyle(piece.text.toString().remove("<!--").remove("-->").remove('<'));
+            style = piece.tag == "style" && !piece.closes;
+            if (known().contains(piece.tag)) piece.closes ? close(piece.tag) : open(piece);
+        }
+        return out;
+    }
+
+private:
+    const QVector<Piece> &pieces;
+    const Pictures pictures;
+    const int deepest;
+    bool mayFloat;
+    QString out;
+    QHash<QString, int> opened, leftOut;  // how many of each tag
+    int wordLength = 0, picturesInParagraph = 0, sheets = 0, wideSpans = 0;
+    struct List {
+        QString tag;
+        int items;
+    };
+    QVector<List> lists;
+
+    static const QSet<QString> &known() {  // to Qt. The others would only make the page deeper.
+        static const QSet<QString> tags = {
+            "a",      "address", "b",    "big", "blockquote", "body",  "br",   "caption", "center", "cite",
+            "code",   "dd",      "dfn",  "div", "dl",         "dt",    "em",   "font",    "h1",     "h2",
+            "h3",     "h4",      "h5",   "h6",  "head",       "hr",    "html", "i",       "img",    "kbd",
+            "li",     "meta",    "nobr", "ol",  "p",          "pre",   "s",    "samp",    "small",  "span",
+            "strong", "style",   "sub",  "sup", "table",      "tbody", "td",   "tfoot",   "th",     "thead",
+            "title",  "tr",      "tt",   "u",   "ul",         "var"};
+        return tags;
+    }
+    // Those that end where the next one begins, or have no end at all
+    static bool endsByItself(const QString &tag) {
+        static const QSet<QString> tags = {"br", "dd",    "dt", "hr",    "img", "li",    "meta",
+                                           "p",  "tbody", "td", "tfoot", "th",  "thead", "tr"};
+        return tags.contains(tag);
+    }
+    static bool beginsLine(const QString &tag) {
+        static const QSet<QString> tags = {"br", "dd", "div", "dt", "hr", "li", "p", "pre", "table", "td", "th"};
+        return tags.contains(tag);
+    }
+    static bool isPartOfTable(const QString &tag) {
+        static const QSet<QString> tags = {"caption", "table", "tbody", "td", "tfoot", "th", "thead", "tr"};
+        return tags.contains(tag);
+    }
+
+    void addText(QStringView text) {
+        constexpr int longest = 5000;
+        const QChar mayBreakHere(0x200b), noBreak(QChar::Nbsp);
+        int entity = -1;
+        for (const QChar letter : text) {
+            if (letter.isSpace() && letter != noBreak) wordLength = 0;
+            if (letter == '&') entity = out.size();
+            if (letter == ';' || out.size() - entity > 10) entity = -1;
+            if (++wordLength > longest && entity < 0 && !letter.isLowSurrogate()) {
+                out += mayBreakHere;
+                wordLength = 0;
+            }
+            if (letter == '<')
+                out += "&lt;";
+            else
+                out += letter;
+        }
+    }
+
+    QString harmlessStyle(QString style) const {
+        static const QRegularExpression length(
+            "(?<![\\w#.])[0-9]{5,}(\\.[0-9]*)?(?=\\s*(px|pt|ex|em|in|cm|mm|pc|%|[;,}\\s]|$))");
+        style.replace(length, "9999");
+        style.remove("@import", Qt::CaseInsensitive);
+        if (!mayFloat) style.replace("float", "none", Qt::CaseInsensitive);
+        // Without "\" and "&" no letter can hide behind a number.
+        if (pictures != Pictures::Any)
+            style.replace("&quot;", "'").remove('\\').remove('&').replace("url", "none", Qt::CaseInsensitive);
+        return style;
+    }
+
+    // Nothing when the tag is better off without it
+    std::optional<QString> harmlessValue(const QString &tag, const Attribute &attribute) {
+        static const QSet<QString> lengths = {"width",  "height", "cellpadding", "cellspacing",
+                                              "border", "hspace", "vspace",      "size"};
+        const QString &name = attribute.name, value = attribute.value.toString();
+        if (name == "style") return harmlessStyle(value);
+        if (lengths.contains(name)) return shortened(value, 9999);
+        if (name == "colspan" || name == "rowspan") {
+            const QString cells = shortened(value, name == "colspan" ? 50 : 500);
+            wideSpans += std::max(0, cells.toInt() - 20);  // a table has room for each cell that could be there
+            return wideSpans < 2000 ? std::optional(cells) : std::nullopt;
+        }
+        if (name == "align" && !mayFloat && (tag == "img" || tag == "table")) return {};
+        if (pictures == Pictures::Any) return value;
+        if (name == "background") return {};
+        const QString address = value.trimmed();
+        if (name == "href" && !beginsWith(address, {"http:", "https:", "ftp:", "mailto:", "cid:"})) return {};
+        return value;
+    }
+
+    bool mayShow(const Piece &picture) const {
+        if (pictures == Pictures::Any) return true;
+        return pictures == Pictures::Enclosed &&
+               std::all_of(picture.attributes.begin(), picture.attributes.end(), [](const Attribute &attribute) {
+                   return attribute.name != "src" || beginsWith(attribute.value.toString(), {"cid:", "data:"});
+               });
+    }
+
+    void open(const Piece &piece) {
+        const QString &tag = piece.tag;
+        if (beginsLine(tag)) {
+            wordLength = 0;
+            if (tag != "br") picturesInParagraph = 0;
+        }
+        if (leftOut.value("table") > 0 && isPartOfTable(tag)) {
+            if (tag == "table") ++leftOut[tag];
+            out += tag == "tr" ? "<p style=\"margin:0px\">" : " ";
+            return;
+        }
+        if (tag == "img" && !mayShow(piece)) return;
+        if (tag == "style" && ++sheets > 50) return;                         // all are read again for each
+        if (tag == "img" && ++picturesInParagraph % 500 == 0) out += "<p>";  // each is placed again for the next one
+        if (tag == "a" && opened.value(tag) > 0) close(tag);
+        if (!endsByItself(tag) && !piece.closesItself) {
+            if (opened.value(tag) >= (tag == "table" ? deepest : 30)) {
+                ++leftOut[tag];
+                return;
+            }
+            ++opened[tag];
+        }
+        QString written = '<' + tag;
+        for (const Attribute &attribute : piece.attributes) {
+            if (attribute.name.contains('"') || attribute.name.contains('<')) continue;
+            if (auto value = harmlessValue(tag, attribute))
+                written += ' ' + attribute.name + "=\"" + value->replace('"', "&quot;") + '"';
+        }
+        written += piece.closesItself ? " />" : ">";
+        if (tag == "ul" || tag == "ol") lists << List{written, 0};
+        if (tag == "li" && !lists.isEmpty() && ++lists.last().items % 2000 == 0)  // Qt counts them again for each
+            out += "</" + lists.last().tag.mid(1, 2) + '>' + lists.last().tag;
+        out += written;
+    }
+
+    void close(const QString &tag) {
+        if (leftOut.value(tag) > 0) {
+            --leftOut[tag];
+            if (tag == "table") out += "<p style=\"margin:0px\">";
+            return;
+        }
+        if (leftOut.value("table") > 0 && isPartOfTable(tag)) return;
+        if (opened.value(tag) > 0)
+            --opened[tag];
+        else if (!endsByItself(tag))
+            return;
+        if ((tag == "ul" || tag == "ol") && !lists.isEmpty()) lists.removeLast();
+        out += "</" + tag + '>';
+    }
+};
+
+}  // namespace
+
+QString tamed(const QString &html, Pictures pictures) { return Writer(Reader(html).pieces(), pictures).html(); }
+
+QString wordsOf(const QString &html) {
+    QTextDocument page;
+    page.setHtml(tamed(html, Pictures::None));
+    return page.toPlainText();
+}
+
+QString tipOf(const QString &html) {
+    constexpr int most = 2000;
+    QTextDocument page;
+    page.setHtml(tamed(html, Pictures::None));
+    if (page.characterCount() > most) {
+        QTextCursor rest(&page);
+        rest.setPosition(most);
+        rest.movePosition(QTextCursor::End, QTextCursor::KeepAnchor);
+        rest.insertText(" ...");
+    }
+    return page.toHtml();
+}

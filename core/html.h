@@ -1,0 +1,20 @@
+#pragma once
+
+#include <QString>
+
+// Which pictures a text keeps, and with them all that is fetched from elsewhere when the text is shown or sent. Links
+// that run something go with those.
+enum class Pictures {
+    Any,       // a page of the user's own
+    Enclosed,  // taken over from a web page or another program: those that come with the text
+    None       // shown where Qt opens any file that the text names: tool tips, labels and message boxes
+};
+
+// HTML from anywhere, as Qt's rich text can take it: the same words and formats, but without what keeps it busy for
+// minutes, such as tables in tables in tables, one word of a million letters or a cell margin of a kilometer. All HTML
+// that doesn't stand in the program itself goes through here before it is set; a page that the editor wrote comes out
+// as it was.
+QString tamed(const QString &html, Pictures pictures = Pictures::Any);
+
+QString wordsOf(const QString &html);  // without formats, one line for each paragraph
+QString tipOf(const QString &html);    // its beginning, for a tool tip

@@ -1,0 +1,184 @@
+#include <sys/inotify.h>
+#include <unistd.h>
+
+#include <QToolTip>
+#include <ctime>
+
+#include "core/html.h"
+#include "core/kinds.h"
+#include "core/pictures.h"
+#include "editor/richtext.h"
+#include "mainwindow/objects.h"
+#include "tests/window.h"
+#include "tree/tree.h"
+
+// Texts and pictures from people who mean harm: they read no file, and the program stays quick.
+class Hostile : public QObject, protected Program {
+    Q_OBJECT
+
+private slots:
+    void textReadsNoFile();
+    void textKeepsNobodyWaiting_data();
+    void textKeepsNobodyWaiting();
+    void goodTextStays();
+    void takenOverTextFetchesNothing();
+    void pictures();
+};
+
+// Tells whether anybody opened a file of the folder.
+class Guarded {
+public:
+    Guarded() : watch(inotify_init1(IN_NONBLOCK)) {
+        QImage secret(8, 8, QImage::Format_RGB32);
+        secret.fill(Qt::red);
+        secret.save(file("secret.png"));
+        QFile style(file("secret.css"));
+        style.open(QFile::WriteOnly);
+        style.write("p { color: red }");
+        style.close();
+        inotify_add_watch(watch, QFile::encodeName(folder.path()), IN_OPEN);
+    }
+    ~Guarded() { close(watch); }
+    QString file(const char *name) const { return folder.filePath(name); }
+    bool wasRead() const {
+        char events[4096];
+        return read(watch, events, sizeof events) > 0;
+    }
+
+private:
+    const QTemporaryDir folder;
+    const int watch;
+};
+
+void Hostile::textReadsNoFile() {
+    start();
+    const Guarded outside;
+    const QString png = outside.file("secret.png"), css = outside.file("secret.css");
+    const QByteArray drawing =
+        "<svg xmlns='http://www.w3.org/2000/svg' xmlns:xlink='http://www.w3.org/1999/xlink' "
+        "width='9' height='9'><image width='9' height='9' xlink:href='" +
+        png.toUtf8() + "'/></svg>";
+    const QString html =
+        QString(
+            "<html><head><link rel='stylesheet' href='%2'><style>@import '%2'; @import url(file://%2); "
+            "p {background-image: url(%1)}</style></head><body background='%1'><p>Dear friend</p>"
+            "<img src='%1'><img src='file://%1'><img src='FILE:%1'><img src='&#47;%3'>"
+            "<table background='%1'><tr><td background='file://%1' style='background: url(%1)'>a</td></tr></table>"
+            "<img src='data:image/png;base64,%4'></body></html>")
+            .arg(png, css, png.mid(1), QString::fromLatin1(drawing.toBase64()));
+    const auto add = [&](int type, const QString &name) {
+        Database file(database);
+        const Object text = addObject(file, Root::Documents, type, name, {{"docData", html}});
+        gui().tvKavetta->setCurrentItem(showNew(w(), text, {}));
+        return text.id;
+    };
+    const int note = add(Entry::Note, "Note");
+    const auto answersAtOnce = [&](const char *what, const std::function<void()> &step) {
+        const clock_t begin = clock();
+        step();
+        QTest::qWait(50);
+        QVERIFY2(clock() - begin < CLOCKS_PER_SEC, what);
+        QVERIFY2(!outside.wasRead(), what);
+    };
+    answersAtOnce("link", [&] { w().DocLinkClicked(QUrl("cid:" + QString::number(note))); });
+    QVERIFY(QToolTip::text().contains("Dear friend"));
+    QToolTip::hideText();
+    add(Entry::Document, "Letter");
+    answersAtOnce("page", [&] { emit gui().tvKavetta->itemDoubleClicked(gui().tvKavetta->currentItem(), 0); });
+    QVERIFY(gui().txtDocViewer->toPlainText().contains("Dear friend"));
+    answersAtOnce("PDF", [&] { gui().actionPDFA4->trigger(); });
+    answersAtOnce("editor", [&] { KVObject::EditObj(w(), false); });
+    for (const int type : {Entry::Note, Entry::Document}) {
+        add(type, "Preview");
+        w().PreviewMode = true;
+        w().PreviewID = -1;
+        QTreeWidget *tree = gui().tvKavetta;
+        tree->scrollToItem(tree->currentItem());
+        answersAtOnce("preview", [&] {
+            QCursor::setPos(tree->viewport()->mapToGlobal(tree->visualItemRect(tree->currentItem()).center()));
+            w().TreePreview();
+        });
+        QVERIFY(QToolTip::text().contains("Dear friend"));
+    }
+    QVERIFY(!QImage(png).isNull() && outside.wasRead());
+}
+
+void Hostile::textKeepsNobodyWaiting_data() {
+    const QString cell = "<table width=100%><tr><td>";
+    QTest::addColumn<QString>("html");
+    QTest::newRow("tables in tables") << cell.repeated(40) + "<p>Word</p>";
+    QTest::newRow("a newsletter") << cell.repeated(8) + QString("<p>Some words and more</p>").repeated(200);
+    QTest::newRow("wide cells") << "<table cellspacing=99999999 cellpadding=1e30><tr><td>Word</td></tr></table>";
+    QTest::newRow("a cell across all") << QString("<table><tr><td colspan=9999 rowspan=9999>Word").repeated(20);
+    QTest::newRow("a long word") << "Word" + QString("x").repeated(200'000);
+    QTest::newRow("a deep page") << QString("<div><b><i>Word").repeated(5000);
+    QTest::newRow("a long list") << "<ul>" + QString("<li>Word</li>").repeated(10'000);
+    QTest::newRow("pictures") << QString("<img src='x'>Word").repeated(3000);
+    QTest::newRow("text around tables") << QString("<table align=left><tr><td>Word</td></tr></table>").repeated(1000);
+}
+void Hostile::textKeepsNobodyWaiting() {
+    QFETCH(QString, html);
+    QTextEdit editor;
+    editor.setDocument(new RichText(&editor));
+    editor.resize(800, 600);
+    const clock_t begin = clock();
+    editor.setHtml(tamed(html));
+    editor.grab();
+    const double seconds = double(clock() - begin) / CLOCKS_PER_SEC;
+    QVERIFY2(seconds < 2, qPrintable(QString::number(seconds)));
+    QVERIFY(editor.toPlainText().contains("Word") || editor.toPlainText().contains("words"));
+}
+
+void Hostile::goodTextStays() {
+    RichText before, after;
+    before.setHtml(
+        "<body bgcolor='#ffeecc'><h1>Title</h1><p style='margin-left:40px'>a &lt; b &amp; <b>bold</b> "
+        "<a href='file:///home/me/plan.pdf'>plan</a><img src='cid:1001' width='40'></p><ol><li>one<ul><li>two</li></ul>"
+        "</li></ol><table border='1' width='80%' cellpadding='4'><tr><td colspan='2' bgcolor='red'>x</td></tr>"
+        "<tr><td>y<table><tr><td>inner</td></tr></table></td><td>z</td></tr></table><pre>  code\n  "
+        "more</pre><hr></body>");
+    const QString stored = before.toHtml();
+    before.setHtml(stored);
+    after.setHtml(tamed(stored));
+    QCOMPARE(after.toHtml(), before.toHtml());
+
+    after.setHtml(
+        tamed("<P ID=x title='a>b' onclick=\"run('<p>')\">1 < 2<o:p></o:p> <![if !mso]>and<!-- no --> "
+              "<script>if (a<b) no()</script>more<br/>end"));
+    QCOMPARE(after.toPlainText(), QString("1 < 2 and more\nend"));
+    QCOMPARE(wordsOf("<p>one</p><p>two &amp; three</p>"), QString("one\ntwo & three"));
+}
+
+void Hostile::takenOverTextFetchesNothing() {
+    const QString html = tamed(
+        "<link rel=stylesheet href=http://x.org/a.css><style>@import 'http://x.org/b'; "
+        "p{background:u\\72l(http://x.org/c)}"
+        "</style><body background='http://x.org/d'><img src='http://x.org/e'><img src=' cid:7'><img src='cid:8'>"
+        "<p style='background:u&#114;l(http://x.org/f)'>text <a href='javascript:g()'>bad</a> "
+        "<a href='https://good.org/'>good</a>",
+        Pictures::Enclosed);
+    RichText page;
+    page.setHtml(html);
+    const QString taken = page.toHtml();
+    QVERIFY2(!taken.contains("x.org") && !taken.contains("javascript"), qPrintable(taken));
+    QVERIFY(taken.contains("cid:8") && taken.contains("https://good.org/"));
+    QVERIFY(!tipOf(html).contains("cid:8"));
+}
+
+void Hostile::pictures() {
+    const auto encoded = [](QSize size, const char *format) {
+        QImage picture(size, QImage::Format_Mono);
+        picture.fill(0);
+        QBuffer buffer;
+        picture.save(&buffer, format);
+        return buffer.data();
+    };
+    for (const char *format : {"PNG", "JPG", "BMP", "TIFF"})
+        QCOMPARE(decodePicture(encoded({30, 20}, format)).size(), QSize(30, 20));
+    QVERIFY(decodePicture("<svg xmlns='http://www.w3.org/2000/svg' width='9' height='9'/>").isNull());
+    QVERIFY(decodePicture(encoded({8000, 8000}, "PNG"), mostPixelsInText).isNull());
+    QVERIFY(decodePicture("").isNull());
+}
+
+JOURNEY(Hostile)
+#include "hostile.moc"
