@@ -57,17 +57,17 @@ void SmtpClient::login(const QString &name, const QString &password) {
     const QByteArray method =
         connection.isEncrypted() ? first({"PLAIN", "LOGIN", "CRAM-MD5"}) : first({"CRAM-MD5", "PLAIN", "LOGIN"});
     if (method == "PLAIN") {
-        const QByteArray both = '\0' + user + '\0' + secret;
-        expect(2, ask("AUTH PLAIN " + both.toBase64()), refused, secret);
+        const QByteArray both = ('\0' + user + '\0' + secret).toBase64();
+        expect(2, ask("AUTH PLAIN " + both), refused, {secret, both});
     } else if (method == "LOGIN") {
         expect(3, ask("AUTH LOGIN"), refused);
         expect(3, ask(user.toBase64()), refused);
-        expect(2, ask(secret.toBase64()), refused, secret);
+        expect(2, ask(secret.toBase64()), refused, {secret, secret.toBase64()});
     } else {
         const Reply challenge = expect(3, ask("AUTH CRAM-MD5"), refused);
         const QByteArray answer = QMessageAuthenticationCode::hash(QByteArray::fromBase64(challenge.lines.last()),
                                                                    secret, QCryptographicHash::Md5);
-        expect(2, ask((user + ' ' + answer.toHex()).toBase64()), refused, secret);
+        expect(2, ask((user + ' ' + answer.toHex()).toBase64()), refused, {secret});
     }
 }
 
@@ -120,8 +120,8 @@ SmtpClient::Reply SmtpClient::ask(const QByteArray &command) {
     return read();
 }
 
-SmtpClient::Reply SmtpClient::expect(int kind, const Reply &reply, const char *what, const QByteArray &secret) {
+SmtpClient::Reply SmtpClient::expect(int kind, const Reply &reply, const char *what, const QList<QByteArray> &secrets) {
     if (reply.code / 100 != kind)
-        throw Failure(QString("%1: %2").arg(what, serverWords(reply.lines.join(' '), secret)));
+        throw Failure(QString("%1: %2").arg(what, serverWords(reply.lines.join(' '), secrets)));
     return reply;
 }
