@@ -6,6 +6,7 @@
 #include <chrono>
 
 #include "mail/accounts.h"
+#include "mail/addresses.h"
 #include "mail/mime.h"
 
 namespace {
@@ -35,19 +36,18 @@ struct Recipients {
     bool hidden = false;
 };
 
-// Records of name, comma and address, joined by ";"
 Recipients readRecipients(const QString &records, bool copies) {
     Recipients list;
     QStringList entries;
     for (const QString &record : records.split(';')) {
         if (record.size() <= (copies ? 0 : 5)) continue;
-        const QStringList fields = record.split(',');
-        if (fields.size() < 2) throw Failure(QString("The recipient \"%1\" has no email address.").arg(record));
-        if (copies && fields[1].trimmed() == HiddenRecipients) {
+        const QVector<Address> people = readAddresses(record);
+        if (people.isEmpty()) throw Failure(QString("The recipient \"%1\" has no email address.").arg(record));
+        if (copies && people[0].address.compare(HiddenRecipients, Qt::CaseInsensitive) == 0) {
             list.hidden = true;
             continue;
         }
-        const QString address = safeAddress(fields[1]), name = phrase(fields[0], "?= ");
+        const QString address = safeAddress(people[0].address), name = phrase(people[0].name, "?= ");
         entries << (copies ? name.trimmed() : name) + " <" + address + '>';
         list.addresses << address.toLower();
     }
