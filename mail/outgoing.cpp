@@ -2,7 +2,6 @@
 
 #include <QDateTime>
 #include <QRegularExpression>
-#include <QUrl>
 #include <chrono>
 
 #include "mail/accounts.h"
@@ -16,7 +15,7 @@ QString safeAddress(const QString &address) {
     QString safe = address;
     safe.remove(QRegularExpression("[\\x00-\\x20\\x7f<>,;\"]"));
     const int at = safe.lastIndexOf('@');
-    safe = safe.left(at + 1) + QString::fromLatin1(QUrl::toAce(safe.mid(at + 1)));
+    safe = safe.left(at + 1) + encodedDomain(safe.mid(at + 1));
     if (at < 1 || safe.size() == at + 1 || encodedName(safe) != safe)
         throw Failure(QString("\"%1\" is no email address.").arg(address));
     return safe;
@@ -64,8 +63,7 @@ QString messageID(int moID, const QString &sender) {
     return QString("<KavettaMail_%1_%2%3@%4>")
         .arg(moID)
         .arg(QDateTime::fromSecsSinceEpoch(now / 1000000).toString("yyyyMMddHHmmss"),
-             fraction ? QString("%1").arg(fraction, 6, 10, QChar('0')) : QString(),
-             QString::fromLatin1(QUrl::toAce(parts[1])));
+             fraction ? QString("%1").arg(fraction, 6, 10, QChar('0')) : QString(), encodedDomain(parts[1]));
 }
 
 // The objects that the text shows, each once.

@@ -3,7 +3,8 @@
 #include <QHostInfo>
 #include <QMessageAuthenticationCode>
 #include <QStringList>
-#include <QUrl>
+
+#include "mail/mime.h"
 
 namespace {
 
@@ -25,7 +26,8 @@ SmtpClient::SmtpClient(const QString &host, int port, LineClient::Security secur
 void SmtpClient::ehlo(const QString &name) {
     QString own = name.isEmpty() ? QHostInfo::localHostName() : name;
     if (own.isEmpty()) own = "localhost";
-    extensions = expect(2, ask("EHLO " + QUrl::toAce(own)), "The mail server refused the greeting").lines.mid(1);
+    extensions =
+        expect(2, ask("EHLO " + encodedDomain(own).toLatin1()), "The mail server refused the greeting").lines.mid(1);
 }
 
 bool SmtpClient::offers(const QByteArray &extension) const {
