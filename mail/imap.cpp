@@ -28,8 +28,8 @@ ImapClient::ImapClient(const QString &host, int port, int seconds) : connection(
 
 void ImapClient::login(const QString &name, const QString &password) {
     const QByteArray secret = password.toUtf8();
-    const Answer answer = run("LOGIN", {name.toUtf8(), secret}, secret);
-    if (!answer.ok) throw Refused("The IMAP login was refused. " + serverWords(answer.words, secret));
+    const Answer answer = run("LOGIN", {name.toUtf8(), secret}, {secret, quoted(secret)});
+    if (!answer.ok) throw Refused("The IMAP login was refused. " + serverWords(answer.words, {secret, quoted(secret)}));
 }
 
 bool ImapClient::select(const QString &folder) {
@@ -97,7 +97,7 @@ std::optional<QByteArray> ImapClient::contentOf(const Line &line) {
 // Sends a command and reads all that the server says to it. An argument that can't stand in quotes is sent on its own
 // once the server asks for it.
 ImapClient::Answer ImapClient::run(const QByteArray &command, const QVector<QByteArray> &arguments,
-                                   const QByteArray &secret) {
+                                   const QList<QByteArray> &secrets) {
     const QByteArray tag = "k" + QByteArray::number(++commands) + ' ';
     Answer answer;
     // True when the server asks for the next argument, false when the command is over.
@@ -107,7 +107,7 @@ ImapClient::Answer ImapClient::run(const QByteArray &command, const QVector<QByt
             if (line.text.startsWith('+')) return true;
             if (line.text.startsWith("* ")) {
                 if (line.text.startsWith("* BYE") && command != "LOGOUT")
-                    connection.lost("The server ended: " + serverWords(line.text.mid(5), secret));
+                    connection.lost("The server ended: " + serverWords(line.text.mid(5), secrets));
                 answer.lines << Line{line.text.mid(2), line.literals};
                 continue;
             }
@@ -116,7 +116,7 @@ ImapClient::Answer ImapClient::run(const QByteArray &command, const QVector<QByt
             answer.ok = result.startsWith("OK");
             answer.words = result.mid(3);
             if (!answer.ok && !result.startsWith("NO"))
-                throw Failure("The IMAP server failed: " + serverWords(answer.words, secret));
+                throw Failure("The IMAP server failed: " + serverWords(answer.words, secrets));
             return false;
         }
     };

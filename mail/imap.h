@@ -48,7 +48,8 @@ private:
         QByteArray words;
         QVector<Line> lines;
     };
-    Answer run(const QByteArray &command, const QVector<QByteArray> &arguments = {}, const QByteArray &secret = {});
+    Answer run(const QByteArray &command, const QVector<QByteArray> &arguments = {},
+               const QList<QByteArray> &secrets = {});
     void takeLeave(const QByteArray &command) noexcept;
     static Answer expectOk(const Answer &answer);
     Line readLine();

@@ -99,9 +99,10 @@ void LineClient::lost(const QString &reason) {
     throw failure;
 }
 
-QString serverWords(const QByteArray &words, const QByteArray &secret) {
-    if (!secret.isEmpty() && (words.contains(secret) || words.contains(secret.toBase64()))) return QString();
-    // Numbers like "5.7.8" are for programs.
-    static const QRegularExpression noWords("[\\x00-\\x1f\\x7f]|\\b[245]\\.\\d{1,3}\\.\\d{1,3} ");
+QString serverWords(const QByteArray &words, const QList<QByteArray> &secrets) {
+    for (const QByteArray &secret : secrets)
+        if (!secret.isEmpty() && words.contains(secret)) return QString();
+    // Numbers like "5.7.8" are for programs, and "!!:" is what the window waits for at the end of a run.
+    static const QRegularExpression noWords("[\\x00-\\x1f\\x7f!]|\\b[245]\\.\\d{1,3}\\.\\d{1,3} ");
     return QString::fromUtf8(words).simplified().remove(noWords);
 }

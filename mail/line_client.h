@@ -41,5 +41,5 @@ private:
 };
 
 // What a server says, for a message to the user: readable, on one line. Servers may repeat what they were sent, so the
-// words are left out when they hold a secret, as it is or in base64.
-QString serverWords(const QByteArray &words, const QByteArray &secret = {});
+// words are left out when they hold one of the secrets.
+QString serverWords(const QByteArray &words, const QList<QByteArray> &secrets = {});

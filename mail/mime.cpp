@@ -1,6 +1,7 @@
 #include "mail/mime.h"
 
 #include <QRandomGenerator>
+#include <QUrl>
 #include <algorithm>
 
 namespace {
@@ -97,6 +98,8 @@ QString encodedName(const QString &given, const char *end) {
     finish();
     return words;
 }
+
+QString encodedDomain(const QString &name) { return isAscii(name) ? name : QString::fromLatin1(QUrl::toAce(name)); }
 
 QString parameter(const char *name, const QString &value) {
     QString safe = encodedName(value);

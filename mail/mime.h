@@ -30,5 +30,7 @@ MimePart filePart(const QString &type, const QByteArray &data, const QString &na
 // "=?utf-8?B?R3LDvMOfZQ==?= " for what is not ASCII, everything else as it is. The blank belongs to it.
 // Control characters become blanks.
 QString encodedName(const QString &text, const char *end = "?= ");
+// The same for the part of an address behind the "@"
+QString encodedDomain(const QString &name);
 // A parameter of a header: name="value"
 QString parameter(const char *name, const QString &value);

@@ -2,10 +2,10 @@
 
 #include <QDateTime>
 #include <QRegularExpression>
-#include <QUrl>
 #include <chrono>
 
 #include "mail/accounts.h"
+#include "mail/addresses.h"
 #include "mail/mime.h"
 
 namespace {
@@ -15,7 +15,7 @@ QString safeAddress(const QString &address) {
     QString safe = address;
     safe.remove(QRegularExpression("[\\x00-\\x20\\x7f<>,;\"]"));
     const int at = safe.lastIndexOf('@');
-    safe = safe.left(at + 1) + QString::fromLatin1(QUrl::toAce(safe.mid(at + 1)));
+    safe = safe.left(at + 1) + encodedDomain(safe.mid(at + 1));
     if (at < 1 || safe.size() == at + 1 || encodedName(safe) != safe)
         throw Failure(QString("\"%1\" is no email address.").arg(address));
     return safe;
@@ -35,19 +35,18 @@ struct Recipients {
     bool hidden = false;
 };
 
-// Records of name, comma and address, joined by ";"
 Recipients readRecipients(const QString &records, bool copies) {
     Recipients list;
     QStringList entries;
     for (const QString &record : records.split(';')) {
         if (record.size() <= (copies ? 0 : 5)) continue;
-        const QStringList fields = record.split(',');
-        if (fields.size() < 2) throw Failure(QString("The recipient \"%1\" has no email address.").arg(record));
-        if (copies && fields[1].trimmed() == HiddenRecipients) {
+        const QVector<Address> people = readAddresses(record);
+        if (people.isEmpty()) throw Failure(QString("The recipient \"%1\" has no email address.").arg(record));
+        if (copies && people[0].address.compare(HiddenRecipients, Qt::CaseInsensitive) == 0) {
             list.hidden = true;
             continue;
         }
-        const QString address = safeAddress(fields[1]), name = phrase(fields[0], "?= ");
+        const QString address = safeAddress(people[0].address), name = phrase(people[0].name, "?= ");
         entries << (copies ? name.trimmed() : name) + " <" + address + '>';
         list.addresses << address.toLower();
     }
@@ -64,8 +63,7 @@ QString messageID(int moID, const QString &sender) {
     return QString("<KavettaMail_%1_%2%3@%4>")
         .arg(moID)
         .arg(QDateTime::fromSecsSinceEpoch(now / 1000000).toString("yyyyMMddHHmmss"),
-             fraction ? QString("%1").arg(fraction, 6, 10, QChar('0')) : QString(),
-             QString::fromLatin1(QUrl::toAce(parts[1])));
+             fraction ? QString("%1").arg(fraction, 6, 10, QChar('0')) : QString(), encodedDomain(parts[1]));
 }
 
 // The objects that the text shows, each once.

@@ -3,7 +3,8 @@
 #include <QHostInfo>
 #include <QMessageAuthenticationCode>
 #include <QStringList>
-#include <QUrl>
+
+#include "mail/mime.h"
 
 namespace {
 
@@ -25,7 +26,8 @@ SmtpClient::SmtpClient(const QString &host, int port, LineClient::Security secur
 void SmtpClient::ehlo(const QString &name) {
     QString own = name.isEmpty() ? QHostInfo::localHostName() : name;
     if (own.isEmpty()) own = "localhost";
-    extensions = expect(2, ask("EHLO " + QUrl::toAce(own)), "The mail server refused the greeting").lines.mid(1);
+    extensions =
+        expect(2, ask("EHLO " + encodedDomain(own).toLatin1()), "The mail server refused the greeting").lines.mid(1);
 }
 
 bool SmtpClient::offers(const QByteArray &extension) const {
@@ -57,17 +59,17 @@ void SmtpClient::login(const QString &name, const QString &password) {
     const QByteArray method =
         connection.isEncrypted() ? first({"PLAIN", "LOGIN", "CRAM-MD5"}) : first({"CRAM-MD5", "PLAIN", "LOGIN"});
     if (method == "PLAIN") {
-        const QByteArray both = '\0' + user + '\0' + secret;
-        expect(2, ask("AUTH PLAIN " + both.toBase64()), refused, secret);
+        const QByteArray both = ('\0' + user + '\0' + secret).toBase64();
+        expect(2, ask("AUTH PLAIN " + both), refused, {secret, both});
     } else if (method == "LOGIN") {
         expect(3, ask("AUTH LOGIN"), refused);
         expect(3, ask(user.toBase64()), refused);
-        expect(2, ask(secret.toBase64()), refused, secret);
+        expect(2, ask(secret.toBase64()), refused, {secret, secret.toBase64()});
     } else {
         const Reply challenge = expect(3, ask("AUTH CRAM-MD5"), refused);
         const QByteArray answer = QMessageAuthenticationCode::hash(QByteArray::fromBase64(challenge.lines.last()),
                                                                    secret, QCryptographicHash::Md5);
-        expect(2, ask((user + ' ' + answer.toHex()).toBase64()), refused, secret);
+        expect(2, ask((user + ' ' + answer.toHex()).toBase64()), refused, {secret});
     }
 }
 
@@ -120,8 +122,8 @@ SmtpClient::Reply SmtpClient::ask(const QByteArray &command) {
     return read();
 }
 
-SmtpClient::Reply SmtpClient::expect(int kind, const Reply &reply, const char *what, const QByteArray &secret) {
+SmtpClient::Reply SmtpClient::expect(int kind, const Reply &reply, const char *what, const QList<QByteArray> &secrets) {
     if (reply.code / 100 != kind)
-        throw Failure(QString("%1: %2").arg(what, serverWords(reply.lines.join(' '), secret)));
+        throw Failure(QString("%1: %2").arg(what, serverWords(reply.lines.join(' '), secrets)));
     return reply;
 }

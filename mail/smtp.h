@@ -22,7 +22,7 @@ private:
     };
     Reply read();
     Reply ask(const QByteArray &command);
-    Reply expect(int kind, const Reply &reply, const char *what, const QByteArray &secret = {});
+    Reply expect(int kind, const Reply &reply, const char *what, const QList<QByteArray> &secrets = {});
 
     LineClient connection;
     QList<QByteArray> extensions;

@@ -127,7 +127,7 @@ void MailServers::survivesBrokenServers_data() {
     QTest::newRow("half a line") << QByteArray("220 He") << true << "did not answer";
     QTest::newRow("no login") << QByteArray("220 a\r\n250 b\r\n") << true << "no login";
     QTest::newRow("tells the password") << QByteArray(
-                                               "220 a\r\n250-b\r\n250 AUTH PLAIN\r\n535 no: AGFubmEAc2VjcmV0\r\n")
+                                               "220 a\r\n250-b\r\n250 AUTH PLAIN\r\n535 no: AGFubgBzZWNyZXQ=\r\n")
                                         << true << "login was refused: ";
 }
 
@@ -154,11 +154,11 @@ void MailServers::survivesBrokenServers() {
     QElapsedTimer time;
     time.start();
     const QString failure =
-        failureOf([&] { SmtpClient("127.0.0.1", port, LineClient::Plain, 1).login("anna", "secret"); });
+        failureOf([&] { SmtpClient("127.0.0.1", port, LineClient::Plain, 1).login("ann", "secret"); });
     over = true;
     broken.join();
     QVERIFY2(failure.contains(sentence), qPrintable(failure));
-    QVERIFY(!failure.contains("c2VjcmV0"));
+    QVERIFY(!failure.contains("AGFub"));
     QVERIFY(time.elapsed() < 3000);
 }
 

@@ -14,6 +14,7 @@ private slots:
     void arrivesWhole();
     void namesCantAddHeadersOrRecipients();
     void hidesRecipients();
+    void needsAllArguments();
     void endsWithOneText_data();
     void endsWithOneText();
 
@@ -183,6 +184,12 @@ void Sending::hidesRecipients() {
     QCOMPARE(mail["to"], QJsonValue(sender));
     QCOMPARE(mail["cc"], QJsonValue(sender));
     QCOMPARE(provider.mails("anna").size(), before + 1);
+}
+
+void Sending::needsAllArguments() {
+    QCOMPARE(QProcess::execute("./Tasksend", {file, "anna@example.org"}), 1);
+    QCOMPARE(QProcess::execute("./Taskrecv", {file}), 1);
+    QCOMPARE(send().size(), 3);  // nothing was reported before
 }
 
 void Sending::endsWithOneText_data() {
