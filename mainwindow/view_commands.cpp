@@ -8,6 +8,7 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
 
 static void toggle(QWidget *bar) { bar->setVisible(!bar->isVisible()); }
 
@@ -142,11 +143,7 @@ void KavettaM::changeEvent(QEvent *qtEvent) {
 
 QStringList KavettaM::GetActiveIDs() {
     QStringList open;
-    for (const QWidget *page : std::initializer_list<QWidget *>{
-             KVGui.tabContacts, KVGui.stabEmailSend, KVGui.stabEmailView, KVGui.stabDocEdit, KVGui.stabDocView,
-             KVGui.stabTIMCreateEdit, KVGui.stabTIMView, KVGui.tabImages, KVGui.stabAudioTracks,
-             KVGui.stabOnlineRadioStreams, KVGui.stabMovieStreams, KVGui.stabInvoices})
-        open << page->whatsThis();
+    for (const Page &page : pages(*this)) open << page.widget->whatsThis();
     return open;
 }
 
