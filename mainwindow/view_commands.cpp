@@ -8,7 +8,6 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/pages.h"
 
 static void toggle(QWidget *bar) { bar->setVisible(!bar->isVisible()); }
 
@@ -139,12 +138,6 @@ void KavettaM::changeEvent(QEvent *qtEvent) {
         view->show();
     }
     if (PreviewMode) TreePreviewTimer.start();
-}
-
-QStringList KavettaM::GetActiveIDs() {
-    QStringList open;
-    for (const Page &page : pages(*this)) open << page.widget->whatsThis();
-    return open;
 }
 
 void KavettaM::ShowMostRecent() {
