@@ -5,8 +5,7 @@
 #include "editor/images.h"
 #include "editor/insert_images.h"
 #include "mainwindow/kavettam.h"
-#include "mainwindow/messages.h"
-#include "tree/removal.h"
+#include "mainwindow/pages.h"
 #include "tree/tree.h"
 
 void KavettaM::on_btnImageResizePreview_clicked(bool) {
@@ -25,15 +24,7 @@ void KavettaM::on_btnImageRotate_clicked(bool) {
     KVTree::WhereAmI(*this);
     Image::Rotate(*this);
 }
-void KavettaM::on_btnImageDelete_clicked(bool) {
-    const int DBID = openObject(KVGui.tabImages);
-    if (DBID <= 0) return;
-    if (!KVTree::TreeViewNodeSearchByID(*this, DBID))
-        throw Failure("This picture has no place in the tree, where it could be deleted.");
-    KVTree::WhereAmI(*this);
-    Image::Clear(*this);  // an object that a page shows is not deleted
-    KVObject::DeleteObj(*this);
-}
+void KavettaM::on_btnImageDelete_clicked(bool) { deleteShown(*this, KVGui.tabImages); }
 void KavettaM::on_ImageResizeSlider_valueChanged() {
     if (flgSkipImageSliderUpdate) return;
     KVGui.txtImageResizeValue->setText(QString::number(KVGui.ImageResizeSlider->value()));

@@ -5,12 +5,14 @@
 
 #include "core/database.h"
 #include "core/formats.h"
+#include "core/kinds.h"
 #include "core/pictures.h"
 #include "editor/images.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/objects.h"
+#include "mainwindow/pages.h"
 #include "packages/encryption.h"
 #include "tree/tree.h"
 
@@ -80,10 +82,14 @@ QImage Image::GetImageData(KavettaM &w, int DBID) {
     return image;
 }
 
+static const Opens images({Entry::Image, {500, 508}, 540}, Image::Open);
+static const HoldsObject imagePage([](const Ui_Kavetta &gui) -> Page {
+    return {.widget = gui.tabImages, .clear = Image::Clear};
+});
+
 void Image::Open(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
-    gui.tabMainR->show();
-    gui.tabMainR->setCurrentWidget(gui.tabImages);
+    showPage(w, gui.tabImages);
     if (!GetImageData(w, DBID).isNull() && openObject(gui.tabImages) == DBID) return;
     if (GetBinData(w, DBID).unreadable) return;  // the user knows by now
     throw Failure("This picture can't be shown. It is empty, damaged or of a kind that Kavetta doesn't know.");
@@ -92,6 +98,7 @@ void Image::Open(KavettaM &w, int DBID) {
 void Image::Clear(KavettaM &w) {
     setOpenObject(w.KVGui.tabImages, 0);
     w.KVGui.lblImageView->setText(GetMsgText(2790));
+    w.KVGui.txtImageResizeValue->setText("100");
     w.KVGui.txtImageResizeWidth->clear();
     w.KVGui.txtImageResizeHeight->clear();
 }

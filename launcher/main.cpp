@@ -1,5 +1,4 @@
 // The program that a person starts: shows the splash, loads the window's module, places the window.
-#include <QApplication>
 #include <QDesktopWidget>
 #include <QDialog>
 #include <QDir>
@@ -14,6 +13,7 @@
 #include <cstdio>
 #include <memory>
 
+#include "launcher/application.h"
 #include "launcher/placement.h"
 
 #ifdef Q_OS_UNIX
@@ -25,7 +25,7 @@ static void processEvents(int times) {
 }
 
 static int run(const StartSettings &settings, int argc, char **argv) {
-    QApplication application(argc, argv);
+    Application application(argc, argv);
     QApplication::setQuitOnLastWindowClosed(false);  // the window saves first
     const auto setStyle = [&] {
         if (settings.StyleMode == "kde") return;

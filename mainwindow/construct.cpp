@@ -14,6 +14,7 @@
 #include "mainwindow/icons.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
 
 namespace {
 
@@ -33,13 +34,13 @@ public:
     bool eventFilter(QObject *, QEvent *event) override {
         switch (event->type()) {
             case QEvent::DragEnter:
-                guard(w, std::bind_front(enter, &w, static_cast<QDragEnterEvent *>(event)));
+                (w.*enter)(static_cast<QDragEnterEvent *>(event));
                 return true;
             case QEvent::DragMove:
-                guard(w, std::bind_front(move, &w, static_cast<QDragMoveEvent *>(event)));
+                (w.*move)(static_cast<QDragMoveEvent *>(event));
                 return true;
             case QEvent::Drop:
-                guard(w, std::bind_front(drop, &w, static_cast<QDropEvent *>(event)));
+                (w.*drop)(static_cast<QDropEvent *>(event));
                 return true;
             default:
                 return false;
@@ -84,12 +85,9 @@ void setTexts(KavettaM &w) {
     w.KVGui.lblTreeviewMode->setText(w.PreviewOffMsg);
 }
 
-void markPagesAsEmpty(Ui_Kavetta &gui) {
-    for (QWidget *page : std::initializer_list<QWidget *>{
-             gui.tabImages, gui.stabDocEdit, gui.tabContacts, gui.stabPlaylist, gui.stabInvoices, gui.stabEmailSend,
-             gui.stabEmailView, gui.stabMultiMedia, gui.stabAudioTracks, gui.stabMovieStreams, gui.cbxCreateInvoiceFor,
-             gui.stabStyleMngr, gui.stabTIMCreateEdit, gui.stabSetupEmailAccounts, gui.stabOnlineRadioStreams})
-        page->setWhatsThis("0");
+void markPagesAsEmpty(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    for (const Page &page : pages(w)) setOpenObject(page.widget, 0);
     for (QLabel *date : {gui.lblDocEditCrDateData, gui.lblDocEditModDateData}) date->clear();
     for (QAction *recent : gui.menuRecent->actions()) recent->setWhatsThis("0");
 }
@@ -145,8 +143,7 @@ void connectContextMenus(KavettaM &w) {
     };
     for (const auto &[widget, pop] : menus) {
         widget->setContextMenuPolicy(Qt::CustomContextMenu);
-        QObject::connect(widget, &QWidget::customContextMenuRequested, &w,
-                         [&w, pop] { guard(w, [&] { (w.*pop)(); }); });
+        QObject::connect(widget, &QWidget::customContextMenuRequested, &w, pop);
     }
     connectMenus(w);
     gui.tvKavetta->setSelectionMode(QAbstractItemView::ExtendedSelection);
@@ -166,8 +163,7 @@ void connectTimers(KavettaM &w) {
                                                            {w.TreePreviewTimer, 0, &KavettaM::TreePreview},
                                                            {w.WatchDirTimer, 1500, &KavettaM::CheckWatchDir}}) {
         entry.timer.setInterval(entry.interval);
-        QObject::connect(&entry.timer, &QTimer::timeout, &w,
-                         [&w, work = entry.work] { guard(w, [&] { (w.*work)(); }); });
+        QObject::connect(&entry.timer, &QTimer::timeout, &w, entry.work);
     }
 }
 
@@ -246,7 +242,7 @@ KavettaM::KavettaM() {
     KVGui.txtEmailAccountsPOP3Port->setText("995");
     KVGui.txtImageResizeValue->setText("100");
 
-    markPagesAsEmpty(KVGui);
+    markPagesAsEmpty(*this);
     setTimeZone(KVGui);
     setDates(KVGui);
     connectDrops(*this);

@@ -2,11 +2,11 @@
 
 #include "core/maintenance.h"
 #include "lang/texts.h"
-#include "mainwindow/documents.h"
 #include "mainwindow/dont_forget.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/open_database.h"
+#include "mainwindow/pages.h"
 #include "tree/tree.h"
 
 void KavettaM::on_actionCreateDB_triggered(bool) { DB::CreateDB(*this); }
@@ -27,7 +27,7 @@ void KavettaM::on_actionSaveTreeview_triggered(bool) {
 void KavettaM::on_xbtnSaveTreeview_clicked(bool) {
     QWidget *page = KVGui.tabMainL->currentWidget(), *writing = focusWidget();
     if (DBOpenWentFine) DFMngr::SaveDontForget(*this);
-    if (Doc::isChanged(*this)) Doc::SaveDoc(*this);
+    saveChanged(*this);
     on_actionSaveTreeview_triggered();
     KVGui.tabMainL->setCurrentWidget(page);
     if (writing) writing->setFocus();

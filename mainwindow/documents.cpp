@@ -13,26 +13,33 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/objects.h"
+#include "mainwindow/pages.h"
 #include "packages/encryption.h"
 #include "tree/tree.h"
 
 namespace {
 
-struct Page {
-    int DBID;
+struct Text {
+    int DBID, type;
     QString title, created, modified, html;
     bool encrypted;
 };
 
-std::optional<Page> readPage(KavettaM &w, int DBID) {
+std::optional<Text> readPage(KavettaM &w, int DBID) {
     const Row row = Database(w.DBName).row(
-        "select docID, docDisplayName, docCrDate, docModDate, docData from DocObj where docID=:DBID limit 1",
+        "select docID, docType, docDisplayName, docCrDate, docModDate, docData from DocObj where docID=:DBID limit 1",
         {{"DBID", DBID}});
     if (row.isEmpty()) return {};
-    const auto plain = Decrypt::DecryptData(w, row[4].toByteArray());
+    const auto plain = Decrypt::DecryptData(w, row[5].toByteArray());
     if (!plain) return {};
-    return Page{row[0].toInt(),    row[1].toString(),         row[2].toString(),
-                row[3].toString(), QString::fromUtf8(*plain), Encrypt::isEncrypted(row[4].toByteArray())};
+    return Text{row[0].toInt(),
+                row[1].toInt(),
+                row[2].toString(),
+                row[3].toString(),
+                row[4].toString(),
+                QString::fromUtf8(*plain),
+                Encrypt::isEncrypted(row[5].toByteArray())};
 }
 
 void show(KavettaM &w, QTextDocument *document, const QString &html) {
@@ -40,34 +47,35 @@ void show(KavettaM &w, QTextDocument *document, const QString &html) {
     document->setHtml(tamed(html));
 }
 
-// From now on, changes are counted.
-void pageIsStored(const Ui_Kavetta &gui) {
-    gui.txtDocEditor->document()->setModified(false);
-    gui.txtDocEditTitle->setModified(false);
+void view(KavettaM &w, int DBID) {
+    showPage(w, w.KVGui.stabDocView);
+    Doc::GetDocDataForView(w, DBID, false);
 }
+
+void edit(KavettaM &w, int DBID) {
+    Doc::GetDocDataForEdit(w, DBID, false);
+    writeOnPage(w, w.KVGui.stabDocEdit);
+}
+
+void append(KavettaM &w, int DBID) {
+    Doc::GetDocDataForEdit(w, DBID, true);
+    writeOnPage(w, w.KVGui.stabDocEdit);
+}
+
+const Opens documents({Entry::Document, Entry::Note}, view, edit, append);
+
+const HoldsObject viewer([](const Ui_Kavetta &gui) -> Page { return {.widget = gui.stabDocView}; });
+const HoldsObject editor([](const Ui_Kavetta &gui) -> Page {
+    return {.widget = gui.stabDocEdit,
+            .editor = gui.txtDocEditor,
+            .title = gui.txtDocEditTitle,
+            .save = Doc::SaveDoc,
+            .clear = [](KavettaM &w) {
+                for (QLabel *date : {w.KVGui.lblDocEditCrDateData, w.KVGui.lblDocEditModDateData}) date->clear();
+            }};
+});
 
 }  // namespace
-
-bool Doc::isChanged(KavettaM &w) {
-    const Ui_Kavetta &gui = w.KVGui;
-    const QTextDocument *text = gui.txtDocEditor->document();
-    if (openObject(gui.stabDocEdit) < 0) return text->isModified() && !text->isEmpty();
-    return text->isModified() || gui.txtDocEditTitle->isModified();
-}
-
-bool Doc::mayLeavePage(KavettaM &w) {
-    if (!isChanged(w)) return true;
-    const Ui_Kavetta &gui = w.KVGui;
-    const bool isNew = openObject(gui.stabDocEdit) < 0;
-    const QString title = isNew ? "Untitled" : gui.txtDocEditTitle->text().toHtmlEscaped();
-    const auto save = askToSave(w, GetMsgHTML(9103).replace("_Title_", title));
-    if (!save || !*save) return save.has_value();
-    const QTreeWidgetItem *current = gui.tvKavetta->currentItem();
-    const int chosen = current ? itemId(current) : -1;
-    isNew ? CreateNewDocument(w) : SaveDoc(w);
-    gui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(w, chosen));  // saving went to the page's own item
-    return !isChanged(w);                                                      // no title, no document
-}
 
 QString Doc::GetDocDataOnly(KavettaM &w, int DBID) {
     const Row row = Database(w.DBName).row("select docData from DocObj where docID=:DBID limit 1", {{"DBID", DBID}});
@@ -78,7 +86,7 @@ QString Doc::GetDocDataOnly(KavettaM &w, int DBID) {
 
 bool Doc::GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
     const Ui_Kavetta &gui = w.KVGui;
-    if (!AppendMode && !mayLeavePage(w)) return false;
+    if (!AppendMode && !mayLeave(w, gui.stabDocEdit)) return false;
     const auto page = readPage(w, DBID);  // not earlier: it may be the one that was just saved
     if (!page) return false;
     QTextDocument *document = gui.txtDocEditor->document();
@@ -94,14 +102,13 @@ bool Doc::GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
         return true;
     }
     gui.chkDocEditEncrypt->setChecked(page->encrypted);
-    gui.chkDocEditSaveAsNote->setChecked(false);
+    gui.chkDocEditSaveAsNote->setChecked(page->type == Entry::Note);
     gui.txtDocEditor->clear();
     show(w, document, page->html);
     gui.lblDocEditCrDateData->setText(page->created);
     gui.lblDocEditModDateData->setText(page->modified);
-    setOpenObject(gui.stabDocEdit, page->DBID);
     gui.txtDocEditTitle->setText(page->title);
-    pageIsStored(gui);
+    setOpenObject(gui.stabDocEdit, page->DBID);
     return true;
 }
 
@@ -136,14 +143,12 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
     const auto title = prompt(w, GetMsgHTML(folder ? 3163 : note ? 3164 : 3162));
     if (!title) return;
     // Whoever has begun to write on the empty page goes on in the new document.
-    const bool begun = openObject(gui.stabDocEdit) < 0 && isChanged(w);
+    const bool begun = openObject(gui.stabDocEdit) < 0 && isChanged(w, gui.stabDocEdit);
     const QTextDocumentFragment written(begun ? gui.txtDocEditor->document() : nullptr);
-    if (!begun && !mayLeavePage(w)) return;
+    if (!begun && !mayLeave(w, gui.stabDocEdit)) return;
 
     const QString now = timeStamp();
-    gui.tabMainR->show();
-    gui.tabMainR->setCurrentIndex(w.tabDocs);
-    gui.stabDocs->setCurrentWidget(gui.stabDocEdit);
+    showPage(w, gui.stabDocEdit);
     setOpenObject(gui.stabDocEdit, 0);
     gui.chkDocEditEncrypt->setChecked(false);
     gui.chkDocEditSaveAsNote->setChecked(note);  // not earlier: it is also what the page before was saved as
@@ -172,15 +177,14 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
                                    {"docModDate", now},
                                    {"docAttachmentIDs", "0"},
                                    {"docData", html}});
-    setOpenObject(gui.stabDocEdit, page.id);
     gui.tvKavetta->setCurrentItem(showNew(w, page, folder ? "_folder.png" : note ? "_note.png" : "_document.png"));
-    pageIsStored(gui);
+    setOpenObject(gui.stabDocEdit, page.id);
 }
 
 void Doc::SaveDoc(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     const int DBID = openObject(gui.stabDocEdit);
-    if (DBID < 0) return message(w, 3002);
+    if (DBID < 0) return isChanged(w, gui.stabDocEdit) ? CreateNewDocument(w) : message(w, 3002);
     if (isRoot(DBID)) return;
     const QString title = NameSanatize(gui.txtDocEditTitle->text());
     const int docType = gui.chkDocEditSaveAsNote->isChecked() ? Entry::Note : Entry::Document;
@@ -209,7 +213,7 @@ void Doc::SaveDoc(KavettaM &w) {
     if (changed == 0)
         throw Failure(
             "This page is no longer in the database, so it was not saved. Copy its text into a new document.");
-    pageIsStored(gui);
+    setOpenObject(gui.stabDocEdit, DBID);
     if (item) {
         gui.tvKavetta->setCurrentItem(item);
         item->setText(0, title);

@@ -20,8 +20,4 @@ enum class New { Document, Note, Folder };
 void CreateNewDocument(KavettaM &w, std::optional<New> kind = {});
 void SaveDoc(KavettaM &w);  // what the editor holds
 
-bool isChanged(KavettaM &w);  // the page in the editor, since it was stored
-// Lets the user save the page in the editor if that has changes which are not stored. False when it is to stay open.
-bool mayLeavePage(KavettaM &w);
-
 }  // namespace Doc

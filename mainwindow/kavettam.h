@@ -716,8 +716,7 @@ public slots:
     void txtTIMEditor_dragMoveEvent(QDragMoveEvent *event);
     void txtTIMEditor_dropEvent(QDropEvent *event);
 
-    // Open objects of the pages and the most recent item
-    QStringList GetActiveIDs();
+    // The most recent item
     void ShowMostRecent();
 
     // Window modes

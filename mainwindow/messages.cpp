@@ -65,13 +65,6 @@ bool databaseIsOpen(KavettaM &w) {
     return w.DBOpenWentFine;
 }
 
-int openObject(const QWidget *page) {
-    const int DBID = page->whatsThis().toInt();
-    return DBID > 0 ? DBID : -1;
-}
-
-void setOpenObject(QWidget *page, int DBID) { page->setWhatsThis(QString::number(DBID)); }
-
 PausedTimers::PausedTimers(KavettaM &w)
     : w(w), watching(w.WatchDirTimer.isActive()), previewing(w.PreviewMode && w.TreePreviewTimer.isActive()) {
     w.WatchDirTimer.stop();

@@ -6,6 +6,8 @@
 #include <QString>
 #include <optional>
 
+#include "mainwindow/pages.h"
+
 class KavettaM;
 
 // Every box and prompt of the window. Numbers are those of the language pack.
@@ -26,10 +28,6 @@ QString firstLines(const QStringList &htmlLines, const QString &lineBreak = "<br
 
 // Whether commands may work on the database. Tells the user (3016) when not.
 bool databaseIsOpen(KavettaM &w);
-
-// The object that a page shows; -1 for none. Kept as the page's whatsThis text.
-int openObject(const QWidget *page);
-void setOpenObject(QWidget *page, int DBID);
 
 // Stops the watched-folder and preview timers in its scope and starts those again that ran.
 class PausedTimers {

@@ -3,7 +3,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/objects.h"
-#include "tree/removal.h"
+#include "mainwindow/pages.h"
 #include "tree/tree.h"
 
 static void goOnWriting(KavettaM &w) { w.KVGui.txtDocEditor->setFocus(Qt::TabFocusReason); }
@@ -50,16 +50,7 @@ void KavettaM::on_actionDocViewEdit_triggered(bool) {
     KVObject::EditObj(*this, false);
 }
 
-void KavettaM::on_btnDocumentEditDelete_clicked(bool) {
-    QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(*this, openObject(KVGui.stabDocEdit));
-    if (!item) return;
-    KVGui.txtDocEditTitle->clear();
-    KVGui.txtDocEditor->clear();
-    for (QLabel *date : {KVGui.lblDocEditCrDateData, KVGui.lblDocEditModDateData}) date->clear();
-    setOpenObject(KVGui.stabDocEdit, 0);  // first: what is open can't be deleted
-    KVGui.tvKavetta->setCurrentItem(item);
-    KVObject::DeleteObj(*this);
-}
+void KavettaM::on_btnDocumentEditDelete_clicked(bool) { deleteShown(*this, KVGui.stabDocEdit); }
 
 // The current object of the tree
 void KavettaM::on_actionView_triggered(bool) {

@@ -2,15 +2,16 @@
 
 #include <QWebEngineCookieStore>
 #include <QWebEngineProfile>
+#include <QScopeGuard>
 #include <QWebEngineView>
 
 #include "core/html.h"
 #include "core/kinds.h"
 #include "core/references.h"
 #include "editor/images.h"
-#include "mainwindow/documents.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
 #include "mainwindow/web.h"
 #include "packages/encryption.h"
 #include "tree/navigate.h"
@@ -33,6 +34,20 @@ BinData GetBinData(KavettaM &w, int DBID) {
             !plain};
 }
 
+struct Opener {
+    QVector<Opens::Types> types;
+    Opens::Command show, edit, append;
+};
+
+static QVector<Opener> &openers() {
+    static QVector<Opener> all;
+    return all;
+}
+
+Opens::Opens(const QVector<Types> &types, Command show, Command edit, Command append) {
+    openers() << Opener{types, show, edit ? edit : show, append ? append : edit ? edit : show};
+}
+
 namespace {
 
 bool between(int type, int first, int last) { return type >= first && type <= last; }
@@ -48,13 +63,20 @@ void showText(KavettaM &w, int type, int DBID) {
         html = QString::fromUtf8(
             Decrypt::DecryptData(w, Database(w.DBName).value(sql, {{"DBID", DBID}}).toByteArray()).value_or(""));
     }
-    gui.tabMainR->show();
-    gui.tabMainR->setCurrentIndex(w.tabDocs);
-    gui.stabDocs->setCurrentWidget(gui.stabDocView);
+    showPage(w, gui.stabDocView);
     gui.txtDocViewer->clear();
-    setOpenObject(gui.stabDocView, 0);
     Image::InsertAsResource(w, ScanForCIDs(html), gui.txtDocViewer->document());
     gui.txtDocViewer->setHtml(tamed(html));
+    setOpenObject(gui.stabDocView, 0);
+}
+
+void open(KavettaM &w, int type, int DBID, Opens::Command Opener::*how) {
+    if (type == Entry::DatabaseFile || type == Entry::AnyFile || opensOutside(type))
+        return w.ShowOrPlayData(type, DBID);
+    for (const Opener &opener : openers())
+        for (const auto &[first, last] : opener.types)
+            if (between(type, first, last)) return (opener.*how)(w, DBID);
+    if (isTrack(type) || isMovie(type) || between(type, Entry::Contact, Entry::RadioStream)) showText(w, type, DBID);
 }
 
 void showWebBookmark(KavettaM &w, int DBID) {
@@ -66,38 +88,33 @@ void showWebBookmark(KavettaM &w, int DBID) {
     showOnWebPage(w, QUrl(QString::fromUtf8(bookmark.binData)));
 }
 
-void open(KavettaM &w, int type, int DBID, QList<int> bookmarks) {
-    const Ui_Kavetta &gui = w.KVGui;
-    w.PreviewID = -1;
-    if (type == Entry::DatabaseFile || type == Entry::AnyFile || opensOutside(type)) {
-        w.ShowOrPlayData(type, DBID);
-    } else if (type == Entry::Document || type == Entry::Note) {
-        gui.tabMainR->show();
-        gui.tabMainR->setCurrentIndex(w.tabDocs);
-        gui.stabDocs->setCurrentWidget(gui.stabDocView);
-        Doc::GetDocDataForView(w, DBID, false);
-    } else if (type == Entry::WebAddress) {
-        showWebBookmark(w, DBID);
-    } else if (type == Entry::Dictionary) {
-        w.SpellCheckSetLanguage(DBID);
-    } else if (type == Entry::Bookmark) {
-        bookmarks << DBID;  // one that leads back to itself ends there
-        const int target = GetBinData(w, DBID).binData.toInt();
-        const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, target);
-        if (target > 0 && item && !bookmarks.contains(target)) open(w, itemType(item), target, bookmarks);
-    } else if (isImage(type)) {
-        Image::Open(w, DBID);
-    } else if (isTrack(type) || isMovie(type) || between(type, Entry::Contact, Entry::RadioStream)) {
-        showText(w, type, DBID);
-    }
-    if (!opensOutside(type)) KVTree::WhereAmI(w);  // the others leave the page on the right as it was
-    Navigate::Update(w, DBID);
-    w.PreviousType = type;
+void followBookmark(KavettaM &w, int DBID) {
+    static QVector<int> followed;
+    if (followed.contains(DBID)) return;  // it leads back to itself
+    followed << DBID;
+    const auto arrived = qScopeGuard([] { followed.removeLast(); });
+    const int target = GetBinData(w, DBID).binData.toInt();
+    if (const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, target))
+        KVObject::GetDataForViewOrPlay(w, itemType(item), target);
 }
+
+void chooseDictionary(KavettaM &w, int DBID) { w.SpellCheckSetLanguage(DBID); }
+
+void nothing(KavettaM &, int) {}
+
+const Opens webAddresses({Entry::WebAddress}, showWebBookmark, nothing);
+const Opens dictionaries({Entry::Dictionary}, chooseDictionary, nothing);
+const Opens bookmarks({Entry::Bookmark}, followBookmark, nothing);
 
 }  // namespace
 
-void KVObject::GetDataForViewOrPlay(KavettaM &w, int EntryType, int DBID) { open(w, EntryType, DBID, {}); }
+void KVObject::GetDataForViewOrPlay(KavettaM &w, int EntryType, int DBID) {
+    w.PreviewID = -1;
+    open(w, EntryType, DBID, &Opener::show);
+    if (!opensOutside(EntryType)) KVTree::WhereAmI(w);  // the others leave the page on the right as it was
+    Navigate::Update(w, DBID);
+    w.PreviousType = EntryType;
+}
 
 void KVObject::ViewSelected(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
@@ -124,20 +141,7 @@ void KVObject::EditObj(KavettaM &w, bool AppendMode) {
     gui.tabMainR->setCurrentIndex(w.tabDocs);
     const QTreeWidgetItem *item = gui.tvKavetta->currentItem();
     if (!item || itemId(item) <= Root::New) return;
-    const int DBID = itemId(item), type = itemType(item);
-    if (type == Entry::Document || type == Entry::Note) {
-        const bool loaded = Doc::GetDocDataForEdit(w, DBID, AppendMode);
-        gui.stabDocs->setCurrentWidget(gui.stabDocEdit);
-        if (loaded && !AppendMode) gui.chkDocEditSaveAsNote->setChecked(type == Entry::Note);
-    } else if (opensOutside(type) || type == Entry::AnyFile) {
-        w.ShowOrPlayData(type, DBID);
-    } else if (isImage(type)) {
-        Image::Open(w, DBID);
-    } else if (isTrack(type) || isMovie(type) ||
-               (between(type, Entry::Contact, Entry::RadioStream) && type != Entry::WebAddress &&
-                type != Entry::Dictionary)) {
-        showText(w, type, DBID);
-    }
+    open(w, itemType(item), itemId(item), AppendMode ? &Opener::append : &Opener::edit);
 }
 
 void KVObject::Properties(KavettaM &w) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QString>
+#include <QVector>
 
 class KavettaM;
 
@@ -13,6 +14,21 @@ struct BinData {
     bool unreadable = false;  // it is encrypted and no password opens it
 };
 BinData GetBinData(KavettaM &w, int DBID);
+
+// How objects of some kinds are opened. Each subject tells it once, beside its own code:
+//
+//     static const Opens tracks({Entry::Track, {400, 420}}, play, edit);
+class Opens {
+public:
+    struct Types {
+        int first, last;
+        Types(int only) : first(only), last(only) {}
+        Types(int first, int last) : first(first), last(last) {}
+    };
+    using Command = void (*)(KavettaM &, int DBID);
+    // Without an `edit`, editing is showing. `append` puts the object behind what is open in the editor.
+    Opens(const QVector<Types> &types, Command show, Command edit = nullptr, Command append = nullptr);
+};
 
 // What a person does with an object of the tree, whatever its kind.
 namespace KVObject {

@@ -6,10 +6,10 @@
 #include <QWebEngineView>
 
 #include "core/paths.h"
-#include "mainwindow/documents.h"
 #include "mainwindow/dont_forget.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
 #include "tree/tree.h"
 
 static bool isBusy(const KavettaM &w) {
@@ -39,7 +39,7 @@ static bool SaveAndQuit(KavettaM &w) {
         return false;
     }
     if (w.DBOpenWentFine) {
-        if (!Doc::mayLeavePage(w) || !storeLastFiles(w)) return false;
+        if (!mayLeaveAll(w) || !storeLastFiles(w)) return false;
         const PausedTimers pause(w);
         try {
             KVTree::SaveTreeWidget(w);

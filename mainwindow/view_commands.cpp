@@ -140,16 +140,6 @@ void KavettaM::changeEvent(QEvent *qtEvent) {
     if (PreviewMode) TreePreviewTimer.start();
 }
 
-QStringList KavettaM::GetActiveIDs() {
-    QStringList open;
-    for (const QWidget *page : std::initializer_list<QWidget *>{
-             KVGui.tabContacts, KVGui.stabEmailSend, KVGui.stabEmailView, KVGui.stabDocEdit, KVGui.stabDocView,
-             KVGui.stabTIMCreateEdit, KVGui.stabTIMView, KVGui.tabImages, KVGui.stabAudioTracks,
-             KVGui.stabOnlineRadioStreams, KVGui.stabMovieStreams, KVGui.stabInvoices})
-        open << page->whatsThis();
-    return open;
-}
-
 void KavettaM::ShowMostRecent() {
     const QTreeWidgetItem *parent = KVGui.tvKavetta->currentItem();
     if (parent && parent->childCount() == 0) parent = parent->parent();

@@ -9,6 +9,7 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
 #include "packages/gnupg.h"
 #include "tree/removal.h"
 
@@ -100,9 +101,9 @@ void KVObject::EncryptObj(KavettaM &w, bool ForSharing) {
 
     QVector<Object> entries = KVTree::TraverseTreeItem(item);
     entries << objectOf(item);
-    const QStringList open = w.GetActiveIDs();
-    for (const Object &entry : entries)
-        if (entry.id > 0 && open.contains(QString::number(entry.id))) return message(w, 3026);
+    QSet<int> rewritten;
+    for (const Object &entry : qAsConst(entries)) rewritten << entry.id;
+    if (!letGo(w, rewritten, PagesThat::Write, 3026)) return;  // their next save would undo it
 
     bool all = true;
     {

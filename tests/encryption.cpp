@@ -61,13 +61,14 @@ void Encryption::onlyThePasswordsOpenIt() {
     }
     setPasswords();
     {
-        DialogAnswers answers({"ok", "ok"});
-        gui().stabDocView->setWhatsThis(QString::number(note));
+        DialogAnswers answers({"cancel", "ok", "discard", "ok"});
+        setOpenObject(gui().stabDocEdit, note);
+        gui().txtDocEditor->insertPlainText("to be stored in the clear");
+        gui().actionEncryptForSharing->trigger();  // no, stay
+        QVERIFY(answers.said[1].contains("Nothing was encrypted"));
         gui().actionEncryptForSharing->trigger();
-        gui().stabDocView->setWhatsThis("0");
-        gui().actionEncryptForSharing->trigger();
-        QVERIFY(answers.said[0].contains("Nothing was encrypted"));
-        QVERIFY(answers.said[1].contains("have been encrypted"));
+        QVERIFY(answers.said[3].contains("have been encrypted"));
+        QCOMPARE(openObject(gui().stabDocEdit), -1);
     }
     QFile file(database);
     QVERIFY(file.open(QFile::ReadOnly));

@@ -16,6 +16,7 @@ private slots:
     void whatIsWrittenIsThereAgain();
     void savingLosesNothing();
     void asksBeforeUnsavedTextGoes();
+    void deletingAsksFirst();
     void opensObjectsByTheirKind_data();
     void opensObjectsByTheirKind();
     void linksLeadToObjects();
@@ -157,6 +158,34 @@ void Objects::asksBeforeUnsavedTextGoes() {
     gui().txtDocEditor->insertPlainText(" last words");
     restart();
     QVERIFY(db().value("select docData from DocObj where docDisplayName='Third'").toString().contains("last words"));
+}
+
+void Objects::deletingAsksFirst() {
+    start();
+    {
+        DialogAnswers answers({"Diary"});
+        gui().txtDocEditor->insertPlainText("Begun on the empty page");
+        gui().btnSaveDoc->click();
+    }
+    const int diary = openObject(gui().stabDocEdit);
+    const auto stored = [&] {
+        return db().value("select docData from DocObj where docID=:id", {{"id", diary}}).toString();
+    };
+    QVERIFY(stored().contains("Begun on the empty page"));
+
+    gui().chkDocEditSaveAsNote->click();  // every field counts, not the text alone
+    {
+        DialogAnswers answers({"cancel", "ok"});
+        gui().btnDocumentEditDelete->click();
+        QVERIFY2(answers.said.last().contains("Edit"), qPrintable(answers.said.last()));
+    }
+    QVERIFY(gui().txtDocEditor->toPlainText().contains("Begun"));
+    QVERIFY(gui().chkDocEditSaveAsNote->isChecked());
+    DialogAnswers answers({"discard"});
+    gui().btnDocumentEditDelete->click();
+    QCOMPARE(stored(), "");
+    QVERIFY(gui().txtDocEditor->document()->isEmpty());
+    QVERIFY(!gui().tvKavetta->find(diary));
 }
 
 void Objects::opensObjectsByTheirKind_data() {

@@ -3,7 +3,9 @@
 #include <memory>
 
 #include "core/schema.h"
+#include "launcher/application.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/pages.h"
 #include "tests/dialogs.h"
 
 extern "C" QMainWindow *openKavetta(bool frameless);
@@ -51,8 +53,9 @@ public:
         window.reset();
     }
 
-    void discard() {  // quits without the question about a page that is not saved
-        if (window) gui().txtDocEditor->document()->setModified(false);
+    void discard() {  // quits without the questions about pages that are not saved
+        if (window)
+            for (const Page &page : pages(*window)) setOpenObject(page.widget, openObject(page.widget));
         quit();
     }
 
@@ -81,7 +84,7 @@ int runJourney(int argc, char **argv) {
     char *arguments[] = {argv[0], file.data(), nullptr};
     int count = 2;
     QApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
-    QApplication application(count, arguments);
+    Application application(count, arguments);
     QApplication::setQuitOnLastWindowClosed(false);
     Test test;
     return QTest::qExec(&test, argc, argv);

@@ -3,6 +3,7 @@
 #include "core/kinds.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
 #include "planning/calendar.h"
 #include "tree/tags.h"
 #include "tree/tree.h"
@@ -79,10 +80,9 @@ void KVObject::DeleteObj(KavettaM &w) {
 
     auto branch = KVTree::TraverseTreeItem(item);
     branch << objectOf(item);
-    QSet<int> open;
-    for (const QString &shown : w.GetActiveIDs()) open << shown.toInt();
-    for (const Object &object : qAsConst(branch))
-        if (object.id > 0 && open.contains(object.id)) return message(w, 3021);
+    QSet<int> going;
+    for (const Object &object : qAsConst(branch)) going << object.id;
+    if (!letGo(w, going, PagesThat::Show, 3021)) return;
 
     const BusyCursor busy;
     Remove(w, branch);

@@ -1,0 +1,196 @@
+#include "mainwindow/pages.h"
+
+#include <QAbstractSpinBox>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QMetaProperty>
+#include <QRadioButton>
+#include <QRegularExpression>
+#include <QTabWidget>
+#include <QTextEdit>
+
+#include "lang/texts.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "tree/removal.h"
+#include "tree/tree.h"
+
+using PageOf = Page (*)(const Ui_Kavetta &);
+
+static QVector<PageOf> &table() {
+    static QVector<PageOf> pages;
+    return pages;
+}
+
+HoldsObject::HoldsObject(PageOf page) { table() << page; }
+
+QVector<Page> pages(KavettaM &w) {
+    QVector<Page> all;
+    for (const PageOf &page : table()) all << page(w.KVGui);
+    return all;
+}
+
+// What a field held when the page was as it is stored
+struct Content {
+    QString entered;   // or chosen
+    QStringList rows;  // of a list
+};
+Q_DECLARE_METATYPE(Content)
+
+namespace {
+
+template <class... Kinds>
+bool isOneOf(const QObject *widget) {
+    return (qobject_cast<const Kinds *>(widget) || ...);
+}
+
+// All that a user can set, but long texts: those count their changes themselves.
+QVector<QWidget *> fields(const QWidget *page) {
+    QVector<QWidget *> found;
+    static const QRegularExpression ours("^(?!qt_).");  // no parts of other fields
+    for (QWidget *widget : page->findChildren<QWidget *>(ours))
+        if (isOneOf<QLineEdit, QComboBox, QCheckBox, QRadioButton, QAbstractSpinBox, QListWidget>(widget))
+            found << widget;
+    return found;
+}
+
+Content contentOf(const QWidget *field) {
+    Content content{field->metaObject()->userProperty().read(field).toString(), {}};
+    const auto *box = qobject_cast<const QComboBox *>(field);
+    const auto *list = qobject_cast<const QListWidget *>(field);
+    const QAbstractItemModel *rows = box ? box->model() : list ? list->model() : nullptr;
+    for (int row = 0; rows && row < rows->rowCount(); ++row) content.rows << rows->index(row, 0).data().toString();
+    return content;
+}
+
+const char *const storedContent = "storedContent";
+
+bool isChanged(const Page &page) {
+    if (!page.save) return false;
+    const bool isNew = openObject(page.widget) < 0;  // then only words are worth a question
+    for (const QTextEdit *text : page.widget->findChildren<QTextEdit *>())
+        if (text->document()->isModified() && !text->isReadOnly() && !(isNew && text->document()->isEmpty()))
+            return true;
+    for (QWidget *field : fields(page.widget)) {
+        const bool isList = page.lists.contains(field);
+        if (!isList && (page.besides.contains(field) || isOneOf<QListWidget>(field))) continue;
+        const Content now = contentOf(field), stored = field->property(storedContent).value<Content>();
+        if (isList ? now.rows == stored.rows : now.entered == stored.entered) continue;
+        if (!isNew || (isOneOf<QLineEdit>(field) && !now.entered.isEmpty())) return true;
+    }
+    return false;
+}
+
+QString titleOf(const Page &page) {
+    const QString title = page.title ? page.title->text() : QString();
+    return title.isEmpty() ? "Untitled" : title.toHtmlEscaped();
+}
+
+bool mayLeave(KavettaM &w, const Page &page) {
+    if (!isChanged(page)) return true;
+    const auto save = askToSave(w, GetMsgHTML(9103).replace("_Title_", titleOf(page)));
+    if (!save || !*save) return save.has_value();
+    const QTreeWidgetItem *current = w.KVGui.tvKavetta->currentItem();
+    const int chosen = current ? itemId(current) : -1;
+    page.save(w);
+    w.KVGui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(w, chosen));  // saving went to the page's own item
+    return !isChanged(page);                                                       // no title, no document
+}
+
+void clear(KavettaM &w, const Page &page) {
+    for (QTextEdit *text : page.widget->findChildren<QTextEdit *>()) text->clear();
+    for (QWidget *field : fields(page.widget)) {
+        if (auto *text = qobject_cast<QLineEdit *>(field)) text->clear();
+        if (auto *box = qobject_cast<QCheckBox *>(field)) box->setChecked(false);
+    }
+    for (QWidget *list : page.lists) {
+        if (auto *box = qobject_cast<QComboBox *>(list)) box->clear();
+        if (auto *rows = qobject_cast<QListWidget *>(list)) rows->clear();
+    }
+    if (page.clear) page.clear(w);
+    setOpenObject(page.widget, 0);
+}
+
+// As the tabs call it
+QString nameOf(const QWidget *page) {
+    QString name;
+    for (const QWidget *at = page->parentWidget(); at; at = at->parentWidget())
+        if (const auto *tabs = qobject_cast<const QTabWidget *>(at))
+            for (int i = 0; i < tabs->count(); ++i)
+                if (tabs->widget(i) == page || tabs->widget(i)->isAncestorOf(page))
+                    name = tabs->tabText(i) + (name.isEmpty() ? "" : ", ") + name;
+    return name.remove('&');
+}
+
+}  // namespace
+
+int openObject(const QWidget *page) {
+    const int DBID = page->whatsThis().toInt();
+    return DBID > 0 ? DBID : -1;
+}
+
+void setOpenObject(QWidget *page, int DBID) {
+    page->setWhatsThis(QString::number(DBID));
+    for (QTextEdit *text : page->findChildren<QTextEdit *>()) text->document()->setModified(false);
+    for (QWidget *field : fields(page)) field->setProperty(storedContent, QVariant::fromValue(contentOf(field)));
+}
+
+void showPage(KavettaM &w, QWidget *page) {
+    w.KVGui.tabMainR->show();
+    for (QWidget *at = page->parentWidget(); at; at = at->parentWidget())
+        if (auto *tabs = qobject_cast<QTabWidget *>(at))
+            for (int i = 0; i < tabs->count(); ++i)
+                if (tabs->widget(i) == page || tabs->widget(i)->isAncestorOf(page)) tabs->setCurrentIndex(i);
+}
+
+void writeOnPage(KavettaM &w, QWidget *widget) {
+    showPage(w, widget);
+    for (const Page &page : pages(w))
+        if (page.widget == widget && page.editor) page.editor->setFocus(Qt::OtherFocusReason);
+}
+
+bool isChanged(KavettaM &w, const QWidget *widget) {
+    for (const Page &page : pages(w))
+        if (page.widget == widget) return isChanged(page);
+    return false;
+}
+
+bool mayLeave(KavettaM &w, const QWidget *widget) {
+    for (const Page &page : pages(w))
+        if (page.widget == widget) return mayLeave(w, page);
+    return true;
+}
+
+bool mayLeaveAll(KavettaM &w) {
+    const QVector<Page> all = pages(w);
+    return std::all_of(all.begin(), all.end(), [&w](const Page &page) { return mayLeave(w, page); });
+}
+
+void saveChanged(KavettaM &w) {
+    for (const Page &page : pages(w))
+        if (isChanged(page)) page.save(w);
+}
+
+bool letGo(KavettaM &w, const QSet<int> &objects, PagesThat kind, int refusal) {
+    QVector<Page> showing;
+    for (const Page &page : pages(w))
+        if (objects.contains(openObject(page.widget)) && (page.save || kind == PagesThat::Show)) showing << page;
+    for (const Page &page : showing) {  // first all questions, then all changes
+        if (mayLeave(w, page)) continue;
+        messageHtml(w, GetMsgHTML(refusal).replace("_Page_", nameOf(page.widget).toHtmlEscaped()));
+        return false;
+    }
+    for (const Page &page : showing) clear(w, page);
+    return true;
+}
+
+void deleteShown(KavettaM &w, const QWidget *page) {
+    const int DBID = openObject(page);
+    if (DBID < 0) return;
+    QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
+    if (!item) throw Failure("This has no place in the tree, where it could be deleted.");
+    w.KVGui.tvKavetta->setCurrentItem(item);
+    KVObject::DeleteObj(w);
+}

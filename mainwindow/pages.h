@@ -1,0 +1,58 @@
+#pragma once
+
+#include <QSet>
+#include <QVector>
+
+class KavettaM;
+class QLineEdit;
+class QTextEdit;
+class QWidget;
+struct Ui_Kavetta;
+
+// A page of the window that holds an object. Its subject describes it once, beside its own code:
+//
+//     static const HoldsObject contacts([](const Ui_Kavetta &gui) -> Page {
+//         return {.widget = gui.tabContacts,
+//                 .editor = gui.txtContactsEditor,
+//                 .title = gui.txtContactsNickName,
+//                 .save = Contact::Save};
+//     });
+//
+// Whatever the user changes in its texts, fields and boxes is then unsaved work, and everybody who takes the object
+// off the page (another object, deleting, quitting) asks first.
+struct Page {
+    QWidget *widget;
+    QTextEdit *editor = nullptr;  // where the user writes
+    QLineEdit *title = nullptr;
+    void (*save)(KavettaM &) = nullptr;   // none for a page that only shows; without an object it makes one
+    void (*clear)(KavettaM &) = nullptr;  // what still tells of the object when all texts, fields and boxes are empty
+    QVector<QWidget *> besides = {};      // fields that are no part of the object
+    QVector<QWidget *> lists = {};        // combo boxes and lists whose rows belong to it, whichever is chosen
+};
+
+class HoldsObject {
+public:
+    explicit HoldsObject(Page (*page)(const Ui_Kavetta &));
+};
+
+QVector<Page> pages(KavettaM &w);
+
+// The object that a page shows; -1 for none. Kept as the page's whatsThis text.
+int openObject(const QWidget *page);
+// Tells that all of the page is as it is stored, so it comes last. Changes are counted from here on.
+void setOpenObject(QWidget *page, int DBID);
+
+void showPage(KavettaM &w, QWidget *page);     // brings it to the front
+void writeOnPage(KavettaM &w, QWidget *page);  // and the cursor into its editor
+
+bool isChanged(KavettaM &w, const QWidget *page);
+// Lets the user save the page if it has unsaved work. False when it is to stay as it is.
+bool mayLeave(KavettaM &w, const QWidget *page);
+bool mayLeaveAll(KavettaM &w);
+void saveChanged(KavettaM &w);  // on all pages
+
+// Takes these objects off the pages that show them, or only off those that could write over them, before they are
+// deleted or rewritten. When the user keeps one, nothing has changed, and he has read the message of this number.
+enum class PagesThat { Show, Write };
+bool letGo(KavettaM &w, const QSet<int> &objects, PagesThat kind, int refusal);
+void deleteShown(KavettaM &w, const QWidget *page);  // the object of a page, by the page's own button
