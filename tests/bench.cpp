@@ -5,9 +5,11 @@
 #include <QTemporaryDir>
 #include <functional>
 
+#include "core/kinds.h"
 #include "core/schema.h"
 #include "core/tree_rows.h"
 #include "mainwindow/kavettam.h"
+#include "tree/removal.h"
 #include "tree/search.h"
 #include "tree/tree.h"
 
@@ -45,6 +47,7 @@ static void fill(const QString &file) {
     }
     Database db(file);
     writeTree(db, rows);
+    db.run("update Kavetta set NextIDToUse = 200000");
 }
 
 // 100,000 documents of a page each, one of which holds the word that is searched
@@ -57,6 +60,18 @@ static void write(const QString &file) {
                          const QString page = words.repeated(20) + (i == 99000 ? "Treasure" : "");
                          return {1000 + i, 3, 3, QString::number(i), page};
                      });
+    });
+}
+
+// A folder of 10,000 small files below the documents
+static QVector<Object> addFolder(const QString &file) {
+    Database db(file);
+    return db.transaction([&] {
+        QVector<Object> objects = {addObject(db, Root::Documents, Entry::Document, "Old folder")};
+        for (int i = 0; i < 10000; ++i)
+            objects << addObject(db, objects[0].id, 503, "Picture " + QString::number(i),
+                                 {{"binData", QByteArray(2000, char(i))}});
+        return objects;
     });
 }
 
@@ -80,6 +95,47 @@ int main(int argc, char **argv) {
     createEmptyDatabase(empty);
     createEmptyDatabase(big);
     fill(big);
+
+    {
+        QVector<TreeRow> rows;
+        Database db(empty);
+        for (const TreeRow &root : readTree(db)) rows << root;
+        const TreeRow page = KVTree::TreeItemRecordFill(w.KVGui.tvKavetta->topLevelItem(0), 0);
+        for (int i = 0; i < 1000000; ++i)
+            rows << TreeRow{1000 + i, 3, i % 100 ? 2 : 1, "A document of the year, number " + QString::number(i),
+                            page.icon};
+        const QString huge = folder.filePath("huge.db");
+        createEmptyDatabase(huge);
+        Database to(huge);
+        writeTree(to, rows);
+        rows.clear();
+        printf("A million objects\n");
+        w.DBName = huge;
+        print("  opened", milliseconds([&] {
+                  DB::ReadInTreeWidget(w);
+                  KVTree::CheckTreeviewLog(w);
+                  QApplication::processEvents();
+              }));
+        print("  quit without a change", milliseconds([&] {
+                  KVTree::SaveTreeWidget(w);
+                  w.KVGui.tvKavetta->clear();
+              }));
+    }
+
+    printf("A folder with 10,000 files\n");
+    const QVector<Object> files = addFolder(big);
+    const QString copy = folder.filePath("copy.db");
+    QFile::copy(big, copy);
+    show(big);
+    for (const Object &object : files) showNew(w, object, "_image.png");
+    w.KVGui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(w, files[0].id));
+    print("  deleted", milliseconds([&] { KVObject::DeleteObj(w); }));
+    const QString owned = QString(" between %1 and %2").arg(files.first().id).arg(files.last().id);
+    print("  sqlite3 deletes the same rows", milliseconds([&] {
+              sqlite3(copy, {}, {},
+                      {"begin; delete from binObj where binID" + owned + "; delete from DocObj where docID" + owned +
+                       "; delete from TreeviewLog where tlType" + owned + "; commit;"});
+          }));
 
     printf("A tree of 100,000 objects\n");
     print("  read and shown, all folders open", show(big));
