@@ -108,7 +108,7 @@ private slots:
         QCOMPARE(message.subject, "Re:caf\u00e9x 2");
         QCOMPARE(message.date.toUTC().toString(Qt::ISODate), "2019-03-05T14:03:00Z");
         QStringList to;
-        for (const Mailbox &mailbox : message.to) to << mailbox.name + "," + mailbox.address;
+        for (const Address &mailbox : message.to) to << mailbox.name + "," + mailbox.address;
         QCOMPARE(to.join(';'), ",ann@x.org;B, C,b@x.org;,c@x.org");
         QCOMPARE(message.messageID, "<A@b>");
         QVERIFY(!readMessage("Date: soon\n\n").date.isValid());
