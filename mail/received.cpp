@@ -3,6 +3,7 @@
 #include <QBuffer>
 #include <QImage>
 #include <QRegularExpression>
+#include <QTextBlock>
 #include <QTextCursor>
 #include <QTextDocument>
 #include <QTextDocumentFragment>
@@ -95,21 +96,35 @@ QString iconOf(const QString &FormatData) {
 
 QString Received::ApplyFontReplacement(const QString &html, const Font &font) {
     QTextDocument document;
+    document.setUndoRedoEnabled(false);
     document.setHtml(html);
+    QTextCursor cursor(&document);
+    for (QTextBlock block = document.begin(); block.isValid(); block = block.next()) {
+        QTextBlockFormat format = block.blockFormat();
+        if (format.topMargin() == 12 && format.bottomMargin() == 12) {
+            format.setTopMargin(0);
+            format.setBottomMargin(0);
+        }
+        format.clearProperty(QTextFormat::LineHeight);
+        format.clearProperty(QTextFormat::LineHeightType);
+        cursor.setPosition(block.position());
+        if (format != block.blockFormat()) cursor.setBlockFormat(format);
+
+        // An empty line at the end of a paragraph
+        static const QRegularExpression emptyLine("(^|\\x{2028})\\x{2028}$");
+        if (!block.text().contains(emptyLine)) continue;
+        cursor.movePosition(QTextCursor::EndOfBlock);
+        cursor.deletePreviousChar();
+        cursor.insertText(" ");
+    }
     if (!font.name.isEmpty()) {
-        QTextCursor all(&document);
-        all.select(QTextCursor::Document);
         QTextCharFormat format;
         format.setFontFamily(font.name);
+        format.setFontFamilies({font.name});
         if (font.size > 0) format.setFontPointSize(font.size);
-        all.mergeCharFormat(format);
+        cursor.select(QTextCursor::Document);
+        cursor.mergeCharFormat(format);
     }
-    QString tidy = document.toHtml();
-    tidy.replace("><br /></p>", "> </p>")
-        .replace("><br /></span></p>", "> </span></p>")
-        .replace("margin-top:12px; margin-bottom:12px;", "margin-top:0px; margin-bottom:0px;")
-        .replace("line-height", "dummytag");
-    document.setHtml(tidy);
     return document.toHtml();
 }
 
@@ -184,6 +199,7 @@ void Received::Inbox::backTo(int mark) {
     for (int i = mark; i < added.size(); ++i)
         if (added[i].parent != added[i].row.id) items.remove(added[i].row.id);
     added.resize(mark);
+    nextID = endOfIDs = 0;  // they may have been taken in that transaction
 }
 
 void Received::Inbox::saveTree() {
@@ -191,8 +207,17 @@ void Received::Inbox::saveTree() {
     writeTree(db, tree);
 }
 
+// Taken a hundred at a time: each taking costs as much as storing a small mail.
+int Received::Inbox::newID() {
+    if (nextID == endOfIDs) {
+        nextID = SetIDToUse(db, 100);
+        endOfIDs = nextID + 100;
+    }
+    return nextID++;
+}
+
 int Received::Inbox::addError(const QString &text) {
-    const int id = SetIDToUse(db);
+    const int id = newID();
     add(Root::New, id, Entry::Email, QString(text).remove('\'').remove('"'));
     return id;
 }
@@ -227,7 +252,7 @@ int Received::Inbox::contactOf(const Address &sender) {
 
 int Received::Inbox::store(const Mail &mail) {
     const Message &message = mail.message;
-    const int moID = SetIDToUse(db), contact = contactOf(message.sender);
+    const int moID = newID(), contact = contactOf(message.sender);
     add(contact, moID, Entry::Email, mail.subject, "_mail-receive.png");
 
     const auto canBeLinked = [](const Attachment &file) { return GetFormatType(file.type, file.name).flgCIDSearch; };
@@ -263,7 +288,7 @@ int Received::Inbox::store(const Mail &mail) {
 
 int Received::Inbox::storeFile(int owner, const Attachment &file, bool isLinked) {
     const Format format = file.isMail ? ::GetFormatType("txt") : GetFormatType(file.type, file.name);
-    const int id = SetIDToUse(db);
+    const int id = newID();
     if (isTrack(format.EntryType)) {
         // Only MP3 files have tags that are read.
         QBuffer bytes(const_cast<QByteArray *>(&file.data));
@@ -343,7 +368,7 @@ void Received::Inbox::storeCalendar(const Mail &mail, int contact) {
     const QString description = Qt::mightBeRichText(event.description)
                                     ? event.description
                                     : Qt::convertFromPlainText(event.description, Qt::WhiteSpaceNormal);
-    const int id = SetIDToUse(db);
+    const int id = newID();
     db.insert("TIMObj", {{"timID", id},
                          {"timType", Entry::TimeItem},
                          {"timBelongsToID", contact},

@@ -43,6 +43,7 @@ public:
     void saveTree();
 
 private:
+    int newID();
     int contactOf(const Address &sender);
     int storeFile(int owner, const Attachment &file, bool isLinked);
     void storeCalendar(const Mail &mail, int contact);
@@ -55,6 +56,7 @@ private:
     QVector<TreeRow> tree;
     QVector<NewTreeRow> added;
     QSet<int> items;
+    int nextID = 0, endOfIDs = 0;
 };
 
 }  // namespace Received
