@@ -1,7 +1,6 @@
 // Receives the mails of one account, in a program of its own that the window starts and watches through msgStatus.
 #include <QElapsedTimer>
 #include <QFuture>
-#include <QRegularExpression>
 #include <QtConcurrent>
 
 #include "core/schema.h"
@@ -66,6 +65,7 @@ private:
     Received::Inbox inbox;
     Received::Font font;
     QHash<QString, int> known;  // keys of earlier runs, and the objects that they belong to
+    QSet<QString> listed;       // keys of what lies on the server
     int count = 0;
     const bool usesPOP3;
 
@@ -98,6 +98,7 @@ void Run::receiveIMAP() {
     }
     begin(uids.size());
     followNewNumbers(imap);
+    for (uint uid : qAsConst(uids)) listed << keyOf(QString::number(uid));
     std::stable_partition(uids.begin(), uids.end(), [&](uint uid) { return isNew(keyOf(QString::number(uid))); });
     for (int i = 0; i < uids.size() && imap.isOpen(); ++i) {
         const QString key = keyOf(QString::number(uids[i]));
@@ -134,6 +135,7 @@ void Run::receivePOP3() {
     const auto key = [&](int number) { return keyOf("pop3 " + names.value(number)); };
     QVector<int> numbers(count);
     std::iota(numbers.begin(), numbers.end(), 1);
+    for (int number : qAsConst(numbers)) listed << key(number);
     std::stable_partition(numbers.begin(), numbers.end(), [&](int number) { return isNew(key(number)); });
     for (int i = 0; i < count && pop3.isOpen(); ++i) {
         const int number = numbers[i];
@@ -181,15 +183,16 @@ void Run::followNewNumbers(ImapClient &imap) {
         db.run("delete from MsgIDs where kvMsgID = :name", {{"name", name}});
         db.insert("MsgIDs", {{"kvMsgID", name}, {"MessgeID", validity}});
         if (before.isEmpty()) return;
+        const QString numbered =
+            "from MsgIDs where substr(kvMsgID, 1, :size) = :address and length(kvMsgID) > :size"
+            " and substr(kvMsgID, :size + 1) not glob '*[^0-9]*'";
+        const Values address = {{"size", keyOf({}).size()}, {"address", keyOf({})}};
         QMultiHash<QString, int> mails;
-        static const QRegularExpression number("^[0-9]+( failed)?$");
-        for (const QString &key : known.keys()) {
-            if (!number.match(key.mid(keyOf({}).size())).hasMatch()) continue;
-            const Row row = db.row("select MessgeID, moID from MsgIDs where kvMsgID = :key", {{"key", key}});
+        for (const Row &row : db.rows("select MessgeID, moID, kvMsgID " + numbered, address)) {
             mails.insert(row[0].toString(), row[1].toInt());
-            db.run("delete from MsgIDs where kvMsgID = :key", {{"key", key}});
-            known.remove(key);
+            known.remove(row[2].toString());
         }
+        db.run("delete " + numbered, address);
         for (auto header = headers.constBegin(); header != headers.constEnd(); ++header) {
             const QString id = readMessage(header.value()).messageID, key = keyOf(QString::number(header.key()));
             const auto mail = mails.find(id);
@@ -229,7 +232,11 @@ void Run::store() {
             if (!isNew(mail.key)) inbox.removeItem(known[mail.key + failed]);
         }
     };
-    const QVector<Fetched> mails = std::exchange(waiting, {});
+    QVector<Fetched> mails = std::exchange(waiting, {});
+    for (Fetched &mail : mails) try {  // not while the window can't write
+            mail.mail.waitForFinished();
+        } catch (const std::exception &) {  // write() meets it again
+        }
     waitingBytes = 0;
     try {
         commit(mails);
@@ -257,6 +264,12 @@ void Run::write(const Fetched &fetched) {
 void Run::finish() {
     store();
     db.transaction([&] {
+        for (auto mail = known.constBegin(); mail != known.constEnd(); ++mail) {
+            const QString &key = mail.key();
+            if (!key.endsWith(failed) || listed.contains(key.left(key.size() - failed.size()))) continue;
+            inbox.removeItem(mail.value());  // somebody has deleted the mail
+            db.run("delete from MsgIDs where kvMsgID = :key", {{"key", key}});
+        }
         inbox.saveTree();
         for (auto mail = unreceived.constBegin(); mail != unreceived.constEnd(); ++mail)
             db.insert("MsgIDs", {{"moID", mail.value()}, {"kvMsgID", mail.key()}});

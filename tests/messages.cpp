@@ -114,6 +114,23 @@ private slots:
         QVERIFY(!readMessage("Date: soon\n\n").date.isValid());
     }
 
+    void encodedWords_data() {
+        QTest::addColumn<QString>("text");
+        QTest::addColumn<QString>("readable");
+        const auto row = [](const char *name, const char *text, const char *readable) {
+            QTest::newRow(name) << QString(text) << QString(readable);
+        };
+        row("letter cut in two", "=?UTF-8?B?w4Q=?= =?utf-8?q?pf=C3?=\n =?utf-8?Q?=A4?=", "\u00c4pf\u00e4");
+        row("no word", "2 =? 3 \u00e4", "2 =? 3 \u00e4");
+        row("unknown letters", "=?klingon?Q?a=C3=A4?= b", "a\u00e4 b");
+        row("damaged", "=?utf-8?Q?a", "=?utf-8?Q?a");
+    }
+    void encodedWords() {
+        QFETCH(QString, text);
+        QFETCH(QString, readable);
+        QCOMPARE(decodeHeader(text), readable);
+    }
+
     void formats_data() {
         QTest::addColumn<QString>("type");
         QTest::addColumn<QString>("name");

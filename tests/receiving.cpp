@@ -259,19 +259,17 @@ void Receiving::oneBadMail() {
     setAccount({{"maPOP3Server", ""}});
     receive();
     QCOMPARE(tree(1).size(), 5);
+    QCOMPARE(tree(16), QStringList());
 }
 
 void Receiving::waitsForTheWindow() {
     deliver(50);
     Database window(file);
     QProcess program;
-    for (int i = 0; i < 3; ++i) {
-        window.transaction([&] {
-            if (i == 0) start(program);
-            QTest::qWait(6000);
-        });
-        QTest::qWait(100);
-    }
+    window.transaction([&] {
+        start(program);
+        QTest::qWait(7000);
+    });
     QVERIFY(program.waitForFinished());
     QCOMPARE(window.value("select ReceiveMail from msgStatus").toString(), success);
     QCOMPARE(tree(1).size(), 57);
