@@ -52,6 +52,6 @@ QByteArray Pop3Client::run(const QByteArray &command, const QByteArray &secret) 
     connection.writeLine(command);
     const QByteArray answer = connection.readLine();
     if (answer.startsWith("+OK")) return answer.mid(4);
-    if (answer.startsWith("-ERR")) throw Refused("The POP3 server refused: " + serverWords(answer.mid(5), secret));
+    if (answer.startsWith("-ERR")) throw Refused("The POP3 server refused: " + serverWords(answer.mid(5), {secret}));
     connection.lost(connection.server + " answers what is no POP3.");
 }

@@ -6,9 +6,9 @@
 #include <QTextBlock>
 #include <QTextCursor>
 #include <QTextDocument>
-#include <QTextDocumentFragment>
 #include <QUrl>
 
+#include "core/html.h"
 #include "core/ids.h"
 #include "core/kinds.h"
 #include "core/names.h"
@@ -97,7 +97,7 @@ QString iconOf(const QString &FormatData) {
 QString Received::ApplyFontReplacement(const QString &html, const Font &font) {
     QTextDocument document;
     document.setUndoRedoEnabled(false);
-    document.setHtml(html);
+    document.setHtml(tamed(html));
     QTextCursor cursor(&document);
     for (QTextBlock block = document.begin(); block.isValid(); block = block.next()) {
         QTextBlockFormat format = block.blockFormat();
@@ -146,7 +146,7 @@ Received::Mail Received::prepare(const QByteArray &source, const Font &font) {
         } else {
             if (mail.HTMLBody.isEmpty()) mail.HTMLBody = Qt::convertFromPlainText(mail.TextBody, Qt::WhiteSpaceNormal);
             mail.HTMLBody += notice;
-            mail.TextBody += "\n" + QTextDocumentFragment::fromHtml(notice).toPlainText();
+            mail.TextBody += "\n" + wordsOf(notice);
         }
     }
     mail.size = mail.TextBody.size() + mail.HTMLBody.size();
