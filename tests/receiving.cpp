@@ -245,7 +245,7 @@ void Receiving::oneBadMail() {
     setAccount({{"maPOP3Server", "localhost"}});
     // Qt's rich text ends the program when it meets these tables as they are.
     provider.deliver("anna", "From: a@x.org\nSubject: 1\nContent-Type: text/html\n\n" +
-                                 QByteArray("<table><tr><td>").repeated(5000));
+                                 QByteArray("<table><tr><td>\n").repeated(5000));
     provider.deliver("anna", "From: \"Bob\" <b@x.org>\nSubject: 2\n\n" + QByteArray(1024 * 1024, 'x') + "\n");
     provider.deliver("anna", "From: a@x.org\nSubject: OK!!OK!!::3\n\n");
     const QStringList item(
