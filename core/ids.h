@@ -4,4 +4,4 @@
 
 // Hands out the next object identifier. Every kind of object takes its own from the one counter, and two programs
 // that work on the same file never get the same one.
-int SetIDToUse(Database &db);
+int SetIDToUse(Database &db, int count = 1);  // the first of so many

@@ -1,8 +1,6 @@
 #include "core/schema.h"
 
-#include <QBuffer>
 #include <QFile>
-#include <QImage>
 #include <QSysInfo>
 #include <chrono>
 
@@ -164,18 +162,6 @@ void createTables(Database &db, const QString &DBName) {
     const QString line(93, '_');
     db.insert("msgStatus", {{"SendMail", line}, {"ReceiveMail", line}});
     db.insert("msgDownload", {{"Status", line}});
-}
-
-// The icon as the tree stores it: at most 22 x 22. Nothing when there is none.
-QByteArray iconData(const QString &file) {
-    QImage icon(file);
-    if (icon.isNull()) return QByteArray();
-    if (icon.width() > 22 || icon.height() > 22)
-        icon = icon.scaled(22, 22, Qt::KeepAspectRatio, Qt::SmoothTransformation);
-    QByteArray data;
-    QBuffer buffer(&data);
-    icon.save(&buffer, "PNG");
-    return data;
 }
 
 TreeRow rootRow(const RootItem &root, const QString &iconFolder) {

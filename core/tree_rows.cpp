@@ -1,9 +1,22 @@
 #include "core/tree_rows.h"
 
+#include <QBuffer>
+#include <QImage>
 #include <QSet>
 #include <QSqlQuery>
 
 #include "core/kinds.h"
+
+QByteArray iconData(const QString &file) {
+    QImage icon(file);
+    if (icon.isNull()) return QByteArray();
+    if (icon.width() > 22 || icon.height() > 22)
+        icon = icon.scaled(22, 22, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+    QByteArray data;
+    QBuffer buffer(&data);
+    icon.save(&buffer, "PNG");
+    return data;
+}
 
 QVector<TreeRow> readTree(Database &db) {
     QVector<TreeRow> rows;

@@ -12,6 +12,8 @@ struct TreeRow {
 };
 Q_DECLARE_TYPEINFO(TreeRow, Q_MOVABLE_TYPE);
 
+QByteArray iconData(const QString &file);  // the icon as it is stored; nothing when there is no such file
+
 QVector<TreeRow> readTree(Database &db);
 void writeTree(Database &db, const QVector<TreeRow> &rows);  // in the place of the old one, which stays when it fails
 

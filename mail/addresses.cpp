@@ -2,7 +2,7 @@
 
 #include <QRegularExpression>
 
-#include "core/encoded_words.h"
+#include "mail/message.h"
 
 bool isMailAddress(const QString &text) {
     static const QRegularExpression form(R"(\A[^\s\p{C}@,;:"<>()]+@[^\s\p{C}@,;:"<>().]+(\.[^\s\p{C}@,;:"<>().]+)+\z)",
@@ -33,7 +33,7 @@ QVector<Address> readAddresses(const QString &list) {
             continue;
         person.name.remove(',');
         person.address = person.address.remove('<').remove('>').trimmed();
-        if (person.name.contains("=?")) person.name = decodeEncodedWords(person.name).value_or(person.name);
+        person.name = decodeHeader(person.name);
         people << person;
     }
     return people;

@@ -86,8 +86,8 @@ QString headerOf(GMimeObject *part, const char *name) {
     return header ? headerOf(header) : QString();
 }
 
-QVector<Mailbox> mailboxesOf(GMimeObject *mail, const QString &name) {
-    QVector<Mailbox> all;
+QVector<Address> mailboxesOf(GMimeObject *mail, const QString &name) {
+    QVector<Address> all;
     GMimeHeaderList *headers = g_mime_object_get_header_list(mail);
     for (int i = 0; i < g_mime_header_list_get_count(headers); ++i) {
         GMimeHeader *header = g_mime_header_list_get_header_at(headers, i);
@@ -207,7 +207,13 @@ private:
             message.calendar = text();
             return {};
         }
-        if (type == "text/html") return {{}, text(), true};
+        if (type == "text/html") {
+            constexpr int most = 500 * 1000;
+            if (content.size() <= most) return {{}, text(), true};
+            // No page shows so much in reasonable time: it is a file, and the mail shows how it begins.
+            message.attachments.append({nameFor(type), type, {}, content});
+            return {{}, text().left(most / 10) + "<p>...</p>", true};
+        }
         return isContainer ? wordsOf(text()) : Body{text(), {}};
     }
 
@@ -243,12 +249,12 @@ private:
 };
 
 // The first address that is one; a name alone, as in "MAILER-DAEMON", is better than none.
-Mailbox senderOf(GMimeObject *mail, const QString &from) {
-    const QVector<Mailbox> candidates = readMailboxes(from) + readMailboxes(decodeHeader(from)) +
+Address senderOf(GMimeObject *mail, const QString &from) {
+    const QVector<Address> candidates = readMailboxes(from) + readMailboxes(decodeHeader(from)) +
                                         mailboxesOf(mail, "Sender") + mailboxesOf(mail, "Return-Path");
-    for (const Mailbox &mailbox : candidates)
+    for (const Address &mailbox : candidates)
         if (mailbox.address.contains('@')) return mailbox;
-    for (const Mailbox &mailbox : candidates)
+    for (const Address &mailbox : candidates)
         if (!mailbox.address.isEmpty()) return mailbox;
     return {};
 }
@@ -260,7 +266,7 @@ QString decodeHeader(const QString &text) {
     return taken(g_mime_utils_header_decode_text(options(), text.toUtf8().constData()));
 }
 
-QVector<Mailbox> readMailboxes(const QString &header) {
+QVector<Address> readMailboxes(const QString &header) {
     // An encoded word may hold commas and brackets of its own.
     static const QRegularExpression encodedWord("=\\?[^?\\s]+\\?[bqBQ]\\?[^?]*\\?=");
     QStringList words;
@@ -275,11 +281,14 @@ QVector<Mailbox> readMailboxes(const QString &header) {
     plain += header.midRef(end);
     const auto restored = [&](const char *text) {
         QString whole = QString::fromUtf8(text).simplified();
-        for (int i = 0; i < words.size(); ++i) whole.replace(QString("\uE000%1\uE001").arg(i), words[i]);
+        for (int start; (start = whole.indexOf(QChar(0xE000))) >= 0;) {
+            const int length = whole.indexOf(QChar(0xE001), start) + 1 - start;
+            whole.replace(start, qMax(1, length), words.value(whole.mid(start + 1, length - 2).toInt()));
+        }
         return whole;
     };
 
-    QVector<Mailbox> mailboxes;
+    QVector<Address> mailboxes;
     const std::function<void(InternetAddressList *)> add = [&](InternetAddressList *list) {
         for (int i = 0; i < internet_address_list_length(list); ++i) {
             InternetAddress *address = internet_address_list_get_address(list, i);

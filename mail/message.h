@@ -4,17 +4,16 @@
 #include <QString>
 #include <QVector>
 
+#include "mail/addresses.h"
+
 // Mails as they come in: written by any program, often against the rules. What can be read is read, what can't is kept
 // as it stands; nothing here fails for what a mail holds.
 
 // "=?utf-8?B?w4RwZmVs?=" -> "Äpfel", as the headers of mails carry names and subjects in other alphabets
 QString decodeHeader(const QString &text);
 
-struct Mailbox {
-    QString name;  // encoded words stand as they are, so that what they hide can't be taken for a part of the list
-    QString address;
-};
-QVector<Mailbox> readMailboxes(const QString &header);  // those in groups too
+// The people in a header, also those in groups. Encoded names stay so: what they hide is no part of a list.
+QVector<Address> readMailboxes(const QString &header);
 
 struct Attachment {
     QString name;
@@ -30,8 +29,8 @@ struct Message {
     QString subject;
     QDateTime date;  // local time; invalid when the mail tells none
     QString from;    // the header as it stands
-    Mailbox sender;  // an empty address when the mail names nobody; its name is readable
-    QVector<Mailbox> to, cc;
+    Address sender;  // an empty address when the mail names nobody; its name is readable
+    QVector<Address> to, cc;
 
     // What the sender wrote, in one form or in both
     QString text, html;

@@ -227,14 +227,18 @@ QString textForm(const Frame &frame) {
 
 }  // namespace
 
-TrackTags readTrackTags(const QString &path) {
+template <class File>
+static TrackTags tagsOf(File &file) {
     try {
-        const Reader tag(path);
+        const Reader tag(file);
         return {tag.text("performer"), tag.text("title"), tag.text("album"), tag.text("genre"), tag.text("comment")};
     } catch (const std::exception &) {
         return {};
     }
 }
+
+TrackTags readTrackTags(const QString &path) { return tagsOf(path); }
+TrackTags readTrackTags(QIODevice &file) { return tagsOf(file); }
 
 Reader::Reader(const QString &path) {
     QFile input(path);

@@ -19,6 +19,7 @@ struct TrackTags {
     QString performer, title, album, genre, comment;
 };
 TrackTags readTrackTags(const QString &path);
+TrackTags readTrackTags(QIODevice &file);
 
 // A tag that the reader refuses. Other failures (input, decompression, decoding) are a plain Failure.
 class Id3Error : public Failure {

@@ -8,7 +8,10 @@
 #include "core/kinds.h"
 #include "core/schema.h"
 #include "core/tree_rows.h"
+#include "mail/imap.h"
+#include "mail/mime.h"
 #include "mainwindow/kavettam.h"
+#include "tests/mail_provider.h"
 #include "tree/removal.h"
 #include "tree/search.h"
 #include "tree/tree.h"
@@ -73,6 +76,25 @@ static QVector<Object> addFolder(const QString &file) {
                                  {{"binData", QByteArray(2000, char(i))}});
         return objects;
     });
+}
+
+// As people get them: every second one with formats, every fifth with a file.
+static void deliverMails(MailProvider &provider, int count) {
+    const QString words = "The quick brown fox \u2014 \u00fcber 40 lazy dogs \u2014 jumps again and again. ";
+    QString html = "<html><head><style>p {color: #333}</style></head><body>";
+    for (int i = 0; i < 10; ++i)
+        html += "<p style=\"font-family:Arial; font-size:14px\">" + words.repeated(5) +
+                "</p><table><tr><td bgcolor=\"#eee\">" + words + "</td><td><a href=\"https://example.org\">" + words +
+                "</a></td></tr></table>";
+    for (int i = 0; i < count; ++i) {
+        MimePart mail = multipart(i % 5 == 0 ? "mixed" : "alternative");
+        mail.add("From", QString("Person %1 <p%1@example.org>").arg(i % 40))
+            .add("Subject", "Mail " + QString::number(i));
+        mail.parts << textPart("plain", words.repeated(30));
+        if (i % 2) mail.parts << textPart("html", html);
+        if (i % 5 == 0) mail.parts << filePart("application/pdf", QByteArray(60000, char(i)), "Report.pdf");
+        provider.deliver("anna", mail.toBytes());
+    }
 }
 
 int main(int argc, char **argv) {
@@ -160,4 +182,27 @@ int main(int argc, char **argv) {
               sqlite3(big, {}, dump, {"select docID, docDisplayName from DocObj where docData like '%treasure%'"});
           }));
     if (w.KVGui.lstSearchFor->count() != 2) qFatal("the word was not found");
+
+    MailProvider provider;
+    deliverMails(provider, 1000);
+    {
+        Database db(empty);
+        db.insert("MailAccounts", {{"maID", 1},
+                                   {"maMailAddress", "anna@example.org"},
+                                   {"maIMAPServer", "localhost"},
+                                   {"maIMAPPort", provider.port["imaps"]},
+                                   {"maIMAPLoginName", "anna"},
+                                   {"maIMAPPassword", "secret"}});
+    }
+    const auto fetchMails = [&] {
+        ImapClient imap("localhost", provider.port["imaps"]);
+        imap.login("anna", "secret");
+        imap.select("Inbox");
+        for (uint mail : imap.search()) imap.fetch(mail);
+    };
+    fetchMails();  // the server, too, is faster the second time
+    printf("1,000 mails from a server\n");
+    print("  fetched and dropped", milliseconds(fetchMails));
+    print("  received", milliseconds([&] { QProcess::execute("./Taskrecv", {empty, "1"}); }));
+    if (Database(empty).value("select count(*) from MailObj").toInt() != 1000) qFatal("not all mails have arrived");
 }

@@ -49,8 +49,21 @@ public:
         if (!file.open(QFile::WriteOnly) || file.write(mail) != mail.size()) qFatal("The mail was not delivered");
         file.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ReadOther);
     }
+    void empty(const QString &person) {
+        for (const char *state : {"cur", "new"})
+            for (const QFileInfo &mail : QDir(mailbox(person) + state).entryInfoList(QDir::Files))
+                QFile::remove(mail.filePath());
+        renumber(person);
+    }
+    // As when a provider moves a mailbox to another server.
+    void renumber(const QString &person) {
+        for (const QFileInfo &index : QDir(mailbox(person)).entryInfoList({"dovecot*"}, QDir::Files))
+            QFile::remove(index.filePath());
+    }
 
 private:
+    QString mailbox(const QString &person) const { return folder.path() + "/mail/" + person + "/"; }
+
     QTemporaryDir folder;
     QProcess process;
     int delivered = 0;

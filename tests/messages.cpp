@@ -108,10 +108,27 @@ private slots:
         QCOMPARE(message.subject, "Re:caf\u00e9x 2");
         QCOMPARE(message.date.toUTC().toString(Qt::ISODate), "2019-03-05T14:03:00Z");
         QStringList to;
-        for (const Mailbox &mailbox : message.to) to << mailbox.name + "," + mailbox.address;
+        for (const Address &mailbox : message.to) to << mailbox.name + "," + mailbox.address;
         QCOMPARE(to.join(';'), ",ann@x.org;B, C,b@x.org;,c@x.org");
         QCOMPARE(message.messageID, "<A@b>");
         QVERIFY(!readMessage("Date: soon\n\n").date.isValid());
+    }
+
+    void encodedWords_data() {
+        QTest::addColumn<QString>("text");
+        QTest::addColumn<QString>("readable");
+        const auto row = [](const char *name, const char *text, const char *readable) {
+            QTest::newRow(name) << QString(text) << QString(readable);
+        };
+        row("letter cut in two", "=?UTF-8?B?w4Q=?= =?utf-8?q?pf=C3?=\n =?utf-8?Q?=A4?=", "\u00c4pf\u00e4");
+        row("no word", "2 =? 3 \u00e4", "2 =? 3 \u00e4");
+        row("unknown letters", "=?klingon?Q?a=C3=A4?= b", "a\u00e4 b");
+        row("damaged", "=?utf-8?Q?a", "=?utf-8?Q?a");
+    }
+    void encodedWords() {
+        QFETCH(QString, text);
+        QFETCH(QString, readable);
+        QCOMPARE(decodeHeader(text), readable);
     }
 
     void formats_data() {

@@ -53,8 +53,8 @@ private slots:
                                                         << "Lee Ann|ann@x.org\nBob|bob@x.org"
                                                         << "Lee Ann,ann@x.org;Bob,bob@x.org";
         QTest::newRow("encoded") << "=?utf-8?B?w4RwZmVs?=,a@x.org;=?x-none?Q?=C4?=,b@x.org;=?utf-8?Q?A=3BB?=,c@x.org"
-                                 << "Äpfel|a@x.org\n=?x-none?Q?=C4?=|b@x.org\nA;B|c@x.org"
-                                 << "Äpfel,a@x.org;=?x-none?Q?=C4?=,b@x.org;AB,c@x.org";
+                                 << "Äpfel|a@x.org\n\u00c4|b@x.org\nA;B|c@x.org"
+                                 << "Äpfel,a@x.org;Ä,b@x.org;AB,c@x.org";
     }
     void readsLists() {
         QFETCH(QString, list);

@@ -3,7 +3,6 @@
 
 #include <QTextBlock>
 
-#include "core/encoded_words.h"
 #include "core/kinds.h"
 #include "core/tree_rows.h"
 #include "mainwindow/documents.h"
@@ -190,25 +189,6 @@ private slots:
         QCOMPARE(tree().find(5000)->text(0), "It's 100% \"new\"\u2028\U0001F600");
         QCOMPARE(db().value("select docDisplayName from DocObj where docID = 5000").toString(),
                  tree().find(5000)->text(0));
-    }
-
-    void readableNames_data() {
-        QTest::addColumn<QString>("name");
-        QTest::addColumn<QString>("readable");
-        QTest::newRow("letter cut in two") << "=?UTF-8?B?w4Q=?= =?utf-8?q?pf=C3?=\n =?utf-8?Q?=A4?="
-                                           << "\u00c4pf\u00e4";
-        QTest::newRow("plain before and after") << "Re:=?iso-8859-1?Q?a_=E4?=  (2)"
-                                                << "Re: a \u00e4 (2)";
-        QTest::newRow("no word") << "2 =? 3"
-                                 << "2 =? 3";
-        QTest::newRow("unknown set") << "=?klingon?Q?a?=" << QString();
-        QTest::newRow("damaged") << "=?utf-8?Q?a=E4?=" << QString();
-        QTest::newRow("damaged base64") << "=?utf-8?B?w*Q=?=" << QString();
-    }
-    void readableNames() {
-        QFETCH(QString, name);
-        QFETCH(QString, readable);
-        QCOMPARE(decodeEncodedWords(name).value_or(QString()), readable);
     }
 
     void changesTheTypeOfFiles_data() {

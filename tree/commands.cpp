@@ -1,8 +1,8 @@
 // The window's commands for the tree, its history, search and tags
-#include "core/encoded_words.h"
 #include "core/kinds.h"
 #include "editor/images.h"
 #include "lang/texts.h"
+#include "mail/message.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/web.h"
@@ -72,10 +72,10 @@ void KavettaM::on_xbtnRenameTreeItem_clicked(bool) { rename(*this); }
 
 void KavettaM::on_actionConvertToFriendlyName_triggered(bool) {
     QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
-    if (!item || !item->text(0).contains("=?")) return;
-    const auto name = decodeEncodedWords(item->text(0));
-    if (!name) return;
-    item->setText(0, *name);
+    if (!item) return;
+    const QString name = decodeHeader(item->text(0));
+    if (name == item->text(0)) return;
+    item->setText(0, name);
     RenameObj();
 }
 

@@ -1,0 +1,299 @@
+// Receives the mails of one account, in a program of its own that the window starts and watches through msgStatus.
+#include <QElapsedTimer>
+#include <QFuture>
+#include <QtConcurrent>
+
+#include "core/schema.h"
+#include "mail/accounts.h"
+#include "mail/imap.h"
+#include "mail/pop3.h"
+#include "mail/received.h"
+
+namespace {
+
+// The window stops watching at the first text that holds one of these.
+const QString success = "OK!!:", failure = "ERROR!!:";
+
+QString withoutMarkers(QString text) {
+    while (text.contains(success) || text.contains(failure)) text.remove(success).remove(failure);
+    return text;
+}
+
+void setStatus(Database &db, const QString &text) {
+    db.run("update msgStatus set ReceiveMail = :status", {{"status", text}});
+}
+
+const char *const loginRefused = "Invalid username or password specified.";
+const char *const connectionLost =
+    "The connection to the mail server was lost. The other emails will come when you receive again.";
+
+QString errorOf(const QString &from) {
+    return "ERROR in message from " + (from.isEmpty() ? "an unknown sender" : from) +
+           ": \n\tAsk the sender to resend in plain text or a suppored HTML format.";
+}
+
+const QString failed = " failed";  // at the end of the keys of mails that could not be received
+
+class Run {
+public:
+    Run(Database &db, const Account &account);
+    void receiveIMAP();
+    void receivePOP3();
+
+private:
+    // On its way: fetched, and being read while the next ones are fetched
+    struct Fetched {
+        int number;   // on the server, from 1
+        QString key;  // by which another run knows it
+        QFuture<Received::Mail> mail;
+    };
+
+    // Keys in MsgIDs begin with the address, so that each account has its own.
+    QString keyOf(const QString &id) const { return account.address.toLower() + id; }
+    // Mails that failed before come last: one that breaks the connection each time must not hold up the others.
+    bool isNew(const QString &key) const { return !known.contains(key + failed); }
+    void begin(int messages);
+    void followNewNumbers(ImapClient &imap);
+    void add(int number, const QString &key, const QByteArray &source);
+    void fail(const QString &key, const QString &text);
+    void store();
+    void write(const Fetched &fetched);
+    void finish();
+
+    Database &db;
+    const Account account;
+    Received::Inbox inbox;
+    Received::Font font;
+    QHash<QString, int> known;  // keys of earlier runs, and the objects that they belong to
+    QSet<QString> listed;       // keys of what lies on the server
+    int count = 0;
+    const bool usesPOP3;
+
+    QVector<Fetched> waiting;
+    int waitingBytes = 0;
+    QElapsedTimer sinceStored;
+    QVector<int> stored;             // their numbers
+    QHash<QString, int> unreceived;  // by their keys: the items that tell of them
+};
+
+Run::Run(Database &db, const Account &account)
+    : db(db), account(account), inbox(db, account.address), usesPOP3(!account.pop3.name.isEmpty()) {
+    const Row fonts = db.row("select PropFName, PropFSize from FontDefaults");
+    if (!fonts.isEmpty()) font = {fonts[0].toString(), fonts[1].toDouble()};
+    const QString address = keyOf({});
+    for (const Row &row : db.rows("select kvMsgID, moID from MsgIDs where substr(kvMsgID, 1, :size) = :address",
+                                  {{"size", address.size()}, {"address", address}}))
+        known[row[0].toString()] = row[1].toInt();
+}
+
+void Run::receiveIMAP() {
+    ImapClient imap(account.imap.name, account.imap.port);
+    QVector<uint> uids;
+    try {
+        imap.login(account.imap.login, account.imap.password);
+        if (!imap.select("Inbox")) throw Failure(loginRefused);
+        uids = imap.search();
+    } catch (const ImapClient::Refused &) {
+        throw Failure(loginRefused);
+    }
+    begin(uids.size());
+    followNewNumbers(imap);
+    for (uint uid : qAsConst(uids)) listed << keyOf(QString::number(uid));
+    std::stable_partition(uids.begin(), uids.end(), [&](uint uid) { return isNew(keyOf(QString::number(uid))); });
+    for (int i = 0; i < uids.size() && imap.isOpen(); ++i) {
+        const QString key = keyOf(QString::number(uids[i]));
+        if (known.contains(key)) continue;
+        QByteArray source;
+        try {
+            source = imap.fetch(uids[i]);
+        } catch (const Failure &) {
+            fail(key, imap.isOpen() ? errorOf({}) : connectionLost);
+            continue;
+        }
+        add(i + 1, key, source);
+    }
+    finish();
+    try {
+        imap.close();
+        imap.logout();
+    } catch (const Failure &) {  // all is stored
+    }
+}
+
+void Run::receivePOP3() {
+    Pop3Client pop3(account.pop3.name, account.pop3.port, account.pop3SSL ? LineClient::Tls : LineClient::Plain);
+    int messages = 0;
+    try {
+        pop3.login(account.pop3.login, account.pop3.password);
+        messages = pop3.count();
+    } catch (const Pop3Client::Refused &) {
+        throw Failure(loginRefused);
+    }
+    begin(messages);
+    // Mails that are stored already were left on the server by a run that was ended before it could delete them.
+    const QHash<int, QByteArray> names = pop3.uniqueNames();
+    const auto key = [&](int number) { return keyOf("pop3 " + names.value(number)); };
+    QVector<int> numbers(count);
+    std::iota(numbers.begin(), numbers.end(), 1);
+    for (int number : qAsConst(numbers)) listed << key(number);
+    std::stable_partition(numbers.begin(), numbers.end(), [&](int number) { return isNew(key(number)); });
+    for (int i = 0; i < count && pop3.isOpen(); ++i) {
+        const int number = numbers[i];
+        if (names.contains(number) && known.contains(key(number))) {
+            stored << number;
+            continue;
+        }
+        Pop3Client::Mail mail;
+        try {
+            mail = pop3.fetch(number);
+        } catch (const Failure &) {
+            fail(key(number), pop3.isOpen() ? errorOf({}) : connectionLost);
+            continue;
+        }
+        if (mail.isWhole)
+            add(number, key(number), mail.text);
+        else
+            fail(key(number), errorOf(readMessage(mail.text).from));
+    }
+    finish();
+    try {
+        for (int number : qAsConst(stored)) pop3.remove(number);
+        pop3.quit();
+        db.run("delete from MsgIDs where substr(kvMsgID, 1, :size) = :name and kvMsgID not like '%' || :failed",
+               {{"size", keyOf("pop3 ").size()}, {"name", keyOf("pop3 ")}, {"failed", failed}});
+    } catch (const Failure &) {  // all is stored
+    }
+}
+
+void Run::begin(int messages) {
+    count = messages;
+    setStatus(db, QString("Connected to server, check %1 email message(s)").arg(count));
+    sinceStored.start();
+}
+
+// A provider that rebuilds or moves a mailbox numbers all mails anew. What was received before is then known by its
+// Message-ID.
+void Run::followNewNumbers(ImapClient &imap) {
+    const QString name = keyOf("uidvalidity"), validity = QString::number(imap.uidValidity);
+    const QString before = db.value("select MessgeID from MsgIDs where kvMsgID = :name", {{"name", name}}).toString();
+    if (imap.uidValidity == 0 || before == validity) return;
+    QHash<uint, QByteArray> headers;
+    if (!before.isEmpty()) headers = imap.fetchHeader("MESSAGE-ID");
+    db.transaction([&] {
+        db.run("delete from MsgIDs where kvMsgID = :name", {{"name", name}});
+        db.insert("MsgIDs", {{"kvMsgID", name}, {"MessgeID", validity}});
+        if (before.isEmpty()) return;
+        const QString numbered =
+            "from MsgIDs where substr(kvMsgID, 1, :size) = :address and length(kvMsgID) > :size"
+            " and substr(kvMsgID, :size + 1) not glob '*[^0-9]*'";
+        const Values address = {{"size", keyOf({}).size()}, {"address", keyOf({})}};
+        QMultiHash<QString, int> mails;
+        for (const Row &row : db.rows("select MessgeID, moID, kvMsgID " + numbered, address)) {
+            mails.insert(row[0].toString(), row[1].toInt());
+            known.remove(row[2].toString());
+        }
+        db.run("delete " + numbered, address);
+        for (auto header = headers.constBegin(); header != headers.constEnd(); ++header) {
+            const QString id = readMessage(header.value()).messageID, key = keyOf(QString::number(header.key()));
+            const auto mail = mails.find(id);
+            if (id.isEmpty() || mail == mails.end()) continue;
+            db.insert("MsgIDs", {{"moID", *mail}, {"kvMsgID", key}, {"MessgeID", id}});
+            known[key] = *mail;
+            mails.erase(mail);
+        }
+    });
+}
+
+void Run::add(int number, const QString &key, const QByteArray &source) {
+    waiting.append({number, key, QtConcurrent::run(Received::prepare, source, font)});
+    waitingBytes += source.size();
+    // Several mails are stored together, since each commit waits for the disk; yet the window never waits for long.
+    if (sinceStored.hasExpired(250) || waitingBytes > 16 * 1024 * 1024) store();
+}
+
+// The mail is tried again by each run; one item in the tree tells of it.
+void Run::fail(const QString &key, const QString &text) {
+    if (isNew(key)) unreceived[key + failed] = inbox.addError(text);
+}
+
+void Run::store() {
+    const auto commit = [&](const QVector<Fetched> &mails) {
+        const int mark = inbox.mark();
+        try {
+            db.transaction([&] {
+                for (const Fetched &mail : mails) write(mail);
+            });
+        } catch (...) {
+            inbox.backTo(mark);
+            throw;
+        }
+        for (const Fetched &mail : mails) {
+            stored << mail.number;
+            if (!isNew(mail.key)) inbox.removeItem(known[mail.key + failed]);
+        }
+    };
+    QVector<Fetched> mails = std::exchange(waiting, {});
+    for (Fetched &mail : mails) try {  // not while the window can't write
+            mail.mail.waitForFinished();
+        } catch (const std::exception &) {  // write() meets it again
+        }
+    waitingBytes = 0;
+    try {
+        commit(mails);
+    } catch (const std::exception &) {
+        for (const Fetched &mail : mails) try {
+                commit({mail});
+            } catch (const std::exception &) {
+                // When it is the database that fails, this does too, and ends the run.
+                fail(mail.key, errorOf({}));
+            }
+    }
+    sinceStored.start();
+}
+
+void Run::write(const Fetched &fetched) {
+    const Received::Mail mail = fetched.mail.result();
+    setStatus(db, QString("Got email  %1 of %2 : ").arg(fetched.number).arg(count) + withoutMarkers(mail.subject));
+    const int moID = inbox.store(mail);
+    const QString &id = mail.message.messageID;
+    db.insert("MsgIDs", {{"moID", moID}, {"kvMsgID", fetched.key}, {"MessgeID", id}});
+    if (usesPOP3) db.insert("MsgIDs", {{"moID", moID}, {"kvMsgID", keyOf(id.toLower())}, {"MessgeID", id}});
+    if (!isNew(fetched.key)) db.run("delete from MsgIDs where kvMsgID = :key", {{"key", fetched.key + failed}});
+}
+
+void Run::finish() {
+    store();
+    db.transaction([&] {
+        for (auto mail = known.constBegin(); mail != known.constEnd(); ++mail) {
+            const QString &key = mail.key();
+            if (!key.endsWith(failed) || listed.contains(key.left(key.size() - failed.size()))) continue;
+            inbox.removeItem(mail.value());  // somebody has deleted the mail
+            db.run("delete from MsgIDs where kvMsgID = :key", {{"key", key}});
+        }
+        inbox.saveTree();
+        for (auto mail = unreceived.constBegin(); mail != unreceived.constEnd(); ++mail)
+            db.insert("MsgIDs", {{"moID", mail.value()}, {"kvMsgID", mail.key()}});
+    });
+}
+
+void receive(Database &db, const QString &maID) {
+    createTable(db, "MsgIDs");
+    const auto account = readAccount(db, maID.toInt());
+    if (!account) throw Failure("The mail account does not exist any more.");
+    Run run(db, *account);
+    account->pop3.name.isEmpty() ? run.receiveIMAP() : run.receivePOP3();
+}
+
+}  // namespace
+
+extern "C" Q_DECL_EXPORT void ReceiveEmailData(const QString &DBName, const QString &maID) {
+    Database db(DBName);
+    db.run("pragma busy_timeout = 30000");  // the window may be busy with it
+    QString end = success + " all messages have been received";
+    try {
+        receive(db, maID);
+    } catch (const std::exception &reason) {
+        end = failure + " " + withoutMarkers(QString::fromUtf8(reason.what()));
+    }
+    setStatus(db, end);
+}

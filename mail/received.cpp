@@ -1,0 +1,406 @@
+#include "mail/received.h"
+
+#include <QBuffer>
+#include <QImage>
+#include <QRegularExpression>
+#include <QTextBlock>
+#include <QTextCursor>
+#include <QTextDocument>
+#include <QUrl>
+
+#include "core/html.h"
+#include "core/ids.h"
+#include "core/kinds.h"
+#include "core/names.h"
+#include "core/paths.h"
+#include "mail/attachments.h"
+#include "mail/contacts.h"
+#include "media/tags.h"
+#include "planning/ical.h"
+#include "planning/zone.h"
+
+namespace {
+
+// Stands for attached mails, which are not kept.
+const QString notice =
+    "<p>The data inside this email seems to be a <b>forwarded</b> email as <b>an attachment</b>.<br><br>Kavetta does "
+    "support attachments and forwarded emails (but the later <b>only visible inline</b>).<br><br>For security, "
+    "readability and compatability reasons ask the sender to send the message again using <b>copy and paste, regular "
+    "html, image, text</b> or other office attachments/inserts instead.</p>";
+const QString noticePage = "<html><head></head><body>" + notice + "</body></html>";
+
+// "cid:" and the name of a part become "cid:" and the identifier that the part was stored with. A number that the mail
+// doesn't bring along would show an object of the user's own, and send it to the stranger with the answer.
+QString withReferences(const QString &html, const QHash<QString, int> &parts) {
+    static const QRegularExpression reference("cid:([^\"'\\s>)]+)", QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression number("^[0-9]+$");
+    QString rewritten;
+    int end = 0;
+    for (auto found = reference.globalMatch(html); found.hasNext();) {
+        const auto match = found.next();
+        const QString name = match.captured(1), readable = QUrl::fromPercentEncoding(name.toUtf8());
+        QString target = name;
+        if (const int id = parts.value(name, parts.value(readable)))
+            target = QString::number(id);
+        else if (number.match(readable).hasMatch())
+            target = '_' + name;
+        rewritten += html.midRef(end, match.capturedStart() - end) + "cid:" + target;
+        end = match.capturedEnd();
+    }
+    return rewritten + html.midRef(end);
+}
+
+// One record for each: "Ann,ann@x.org;". Encoded names stay encoded.
+QString GetCcToList(const QVector<Address> &mailboxes) {
+    static const QRegularExpression separators("[,\"'<>]");
+    QString list;
+    for (const Address &mailbox : mailboxes) {
+        QString name = QString(mailbox.name).remove(separators);
+        const QString address = QString(mailbox.address).remove(separators);
+        if (name.isEmpty()) name = address.section('@', 0, 0);
+        list += name + "," + address + ";";
+    }
+    return list;
+}
+
+// Names of artists and songs as the tree shows them
+QString Sanatize(const QString &xData) {
+    static const QRegularExpression characters("[*;|&$%)\\]{}\\\\/'\"]|:\"|\\(u|\\[u");
+    return xData.trimmed().replace(characters, "_");
+}
+
+QString GetFromNickName(const Address &sender) {
+    QString name = decodeHeader(sender.name).trimmed();
+    if (name.isEmpty()) return sender.address.section('@', 0, 0);
+    // An address as a name, perhaps that of somebody else
+    if (name.indexOf('@') > 0) name = name.section('@', 0, 0).remove(',').replace('.', ' ');
+    return name.trimmed();
+}
+
+QString iconOf(const QString &FormatData) {
+    static const std::pair<const char *, const char *> icons[] = {
+        {",aac", "_media-audio.png"}, {",doc", "_msword.png"},        {",flac", "_media-audio.png"},
+        {",gif", "_images.png"},      {",ics", "_tim.png"},           {",ifb", "_tim.png"},
+        {",jpg", "_images.png"},      {",mp3", "_media-audio.png"},   {",mp4", "_media-video.png"},
+        {",odt", "_msword.png"},      {",ods", "_msexcel.png"},       {",ogg", "_media-audio.png"},
+        {",pdf", "_pdf.png"},         {",png", "_images.png"},        {",ppt", "_mspowerpoint.png"},
+        {",tif", "_images.png"},      {",vcs", "_tim.png"},           {",xls", "_msexcel.png"},
+        {",zip", "_archive.png"},     {",_kvpackage", "Kavetta.png"},
+    };
+    for (const auto &[part, icon] : icons)
+        if (FormatData.contains(part)) return icon;
+    return {};
+}
+
+}  // namespace
+
+QString Received::ApplyFontReplacement(const QString &html, const Font &font) {
+    QTextDocument document;
+    document.setUndoRedoEnabled(false);
+    document.setHtml(tamed(html));
+    QTextCursor cursor(&document);
+    for (QTextBlock block = document.begin(); block.isValid(); block = block.next()) {
+        QTextBlockFormat format = block.blockFormat();
+        if (format.topMargin() == 12 && format.bottomMargin() == 12) {
+            format.setTopMargin(0);
+            format.setBottomMargin(0);
+        }
+        format.clearProperty(QTextFormat::LineHeight);
+        format.clearProperty(QTextFormat::LineHeightType);
+        cursor.setPosition(block.position());
+        if (format != block.blockFormat()) cursor.setBlockFormat(format);
+
+        // An empty line at the end of a paragraph
+        static const QRegularExpression emptyLine("(^|\\x{2028})\\x{2028}$");
+        if (!block.text().contains(emptyLine)) continue;
+        cursor.movePosition(QTextCursor::EndOfBlock);
+        cursor.deletePreviousChar();
+        cursor.insertText(" ");
+    }
+    if (!font.name.isEmpty()) {
+        QTextCharFormat format;
+        format.setFontFamily(font.name);
+        format.setFontFamilies({font.name});
+        if (font.size > 0) format.setFontPointSize(font.size);
+        cursor.select(QTextCursor::Document);
+        cursor.mergeCharFormat(format);
+    }
+    return document.toHtml();
+}
+
+Received::Mail Received::prepare(const QByteArray &source, const Font &font) {
+    Mail mail{readMessage(source), {}, {}, {}, "_none_", 0};
+    const Message &message = mail.message;
+    mail.subject = message.hasSubject ? message.subject : "No subject was supplied by sender";
+    mail.TextBody = message.text;
+    mail.HTMLBody = message.html;
+    if (!message.text.isEmpty() || !message.html.isEmpty()) {
+        mail.BodyFormat = message.endsWithHtml ? "emailhtml" : "emailtext";
+    } else if (!message.calendar.isEmpty()) {
+        mail.BodyFormat = "tim";
+        mail.TextBody = message.calendar;
+    }
+    if (message.holdsMail) {
+        if (mail.TextBody.isEmpty() && mail.HTMLBody.isEmpty()) {
+            mail.TextBody = mail.HTMLBody = noticePage;
+        } else {
+            if (mail.HTMLBody.isEmpty()) mail.HTMLBody = Qt::convertFromPlainText(mail.TextBody, Qt::WhiteSpaceNormal);
+            mail.HTMLBody += notice;
+            mail.TextBody += "\n" + wordsOf(notice);
+        }
+    }
+    mail.size = mail.TextBody.size() + mail.HTMLBody.size();
+    mail.HTMLBody = mail.HTMLBody.trimmed();
+    const bool isText = mail.HTMLBody.size() < 25 && mail.TextBody.size() > 1;
+    if (!isText) mail.HTMLBody = ApplyFontReplacement(mail.HTMLBody, font);
+    return mail;
+}
+
+Received::Inbox::Inbox(Database &db, const QString &address)
+    : db(db), address(address), now(timeStamp()), tree(readTree(db)) {
+    for (const TreeRow &row : qAsConst(tree)) items << row.id;
+    rehang();
+}
+
+// A run that was ended before it could write the tree has left mails without an item.
+void Received::Inbox::rehang() {
+    const auto missing = [&](const QString &columns, const QString &table, const QString &condition, int owner = 0) {
+        return db.rows("select " + columns + " from " + table + " where " + condition,
+                       {{"owner", owner ? QVariant(owner) : QVariant(address)}});
+    };
+    for (const Row &mail : missing("moID, moBelongsToID, moSubject", "MailObj",
+                                   "moID in (select moID from MsgIDs) and moID not in (select tiID from TreeItems)"
+                                   " and moReceivedByID = :owner")) {
+        const int id = mail[0].toInt(), contact = mail[1].toInt();
+        if (!items.contains(contact))
+            if (const auto record = readContact(db, contact))
+                add(Root::Contacts, contact, Entry::Contact, record->NickName, "_folder.png");
+        add(contact, id, Entry::Email, mail[2].toString(), "_mail-receive.png");
+        for (const Row &file :
+             missing("binID, binType, binDisplayName, binFormatType", "binObj", "binBelongsToID = :owner", id) +
+                 missing("toID, toType, toDisplayName, toFormat", "TrackObj", "toBelongsToID = :owner", id))
+            add(id, file[0].toInt(), file[1].toInt(), file[2].toString(), iconOf(file[3].toString()));
+    }
+    for (const Row &item : missing("timID, timSubject, timOrganizer", "TIMObj",
+                                   "timReceivedByID = :owner and timID not in (select tiID from TreeItems)"))
+        add(Root::TimeItems, item[0].toInt(), Entry::TimeItem,
+            item[1].toString() + " Requested by " + item[2].toString());
+}
+
+void Received::Inbox::add(int parent, int id, int type, const QString &name, const QString &icon) {
+    static QHash<QString, QByteArray> images;
+    if (!icon.isEmpty() && !images.contains(icon))
+        images[icon] = iconData(GetKavettaPath() + "images/treeview/" + icon);
+    added.append({parent, {id, type, 0, name, images.value(icon)}});
+    items << id;
+}
+
+void Received::Inbox::backTo(int mark) {
+    for (int i = mark; i < added.size(); ++i)
+        if (added[i].parent != added[i].row.id) items.remove(added[i].row.id);
+    added.resize(mark);
+    nextID = endOfIDs = 0;  // they may have been taken in that transaction
+}
+
+void Received::Inbox::saveTree() {
+    addBelow(tree, added);
+    writeTree(db, tree);
+}
+
+// Taken a hundred at a time: each taking costs as much as storing a small mail.
+int Received::Inbox::newID() {
+    if (nextID == endOfIDs) {
+        nextID = SetIDToUse(db, 100);
+        endOfIDs = nextID + 100;
+    }
+    return nextID++;
+}
+
+int Received::Inbox::addError(const QString &text) {
+    const int id = newID();
+    add(Root::New, id, Entry::Email, QString(text).remove('\'').remove('"'));
+    return id;
+}
+
+void Received::Inbox::removeItem(int id) {
+    const auto isIt = [&](const TreeRow &row) { return row.id == id; };
+    tree.erase(std::remove_if(tree.begin(), tree.end(), isIt), tree.end());
+}
+
+// The contact below which the mail belongs, with an item in the tree
+int Received::Inbox::contactOf(const Address &sender) {
+    const QString unknown = "Unknown sender", MailAddress = sender.address.toLower();
+    std::optional<ContactRecord> contact;
+    if (!MailAddress.isEmpty())
+        contact = GetContactByEmailAddress(db, MailAddress);
+    else if (const int id = db.value("select mcID from MailContacts where mcNickName = :name and mcMailAddress = ''",
+                                     {{"name", unknown}})
+                                .toInt())
+        contact = readContact(db, id);
+    if (contact) {
+        if (!items.contains(contact->DBID)) add(Root::Contacts, contact->DBID, Entry::Contact, contact->NickName);
+        return contact->DBID;
+    }
+    const QString name = MailAddress.isEmpty() ? unknown : GetFromNickName(sender);
+    const int id = AddContact(db, {.NickName = name,
+                                   .MailAddress = MailAddress,
+                                   .Notes = "Auto added by Kavetta during receive of email, remove if unwanted."})
+                       .id;
+    add(Root::Contacts, id, Entry::Contact, name, "_folder.png");
+    return id;
+}
+
+int Received::Inbox::store(const Mail &mail) {
+    const Message &message = mail.message;
+    const int moID = newID(), contact = contactOf(message.sender);
+    add(contact, moID, Entry::Email, mail.subject, "_mail-receive.png");
+
+    const auto canBeLinked = [](const Attachment &file) { return GetFormatType(file.type, file.name).flgCIDSearch; };
+    const bool hasLinks = std::any_of(message.attachments.begin(), message.attachments.end(), canBeLinked);
+    QHash<QString, int> parts;
+    for (const Attachment &file : message.attachments) {
+        const int id = storeFile(moID, file, hasLinks);
+        if (hasLinks && !file.contentID.isEmpty()) parts[file.contentID] = id;
+    }
+
+    db.insert("MailObj", {{"moID", moID},
+                          {"moType", Entry::Email},
+                          {"moBelongsToID", contact},
+                          {"moSizeExclAttachments", mail.size},
+                          {"moMsgID", message.messageID},
+                          {"moRStatus", "U"},
+                          {"moMStatus", "R"},
+                          {"moDisplayName", mail.subject},
+                          {"moSubject", mail.subject},
+                          {"moDateSend", message.date.isValid() ? timeStamp(message.date) : now},
+                          {"moDateReceived", now},
+                          {"moToList", GetCcToList(message.to)},
+                          {"moCcList", GetCcToList(message.cc)},
+                          {"moSendByID", message.sender.address.toLower()},
+                          {"moReceivedByID", address},
+                          {"moAttachmentIDs", 0},
+                          {"moBodyFormat", mail.BodyFormat},
+                          {"moTextBody", mail.TextBody},
+                          {"moHTMLBody", withReferences(mail.HTMLBody, parts)}});
+    if (!message.calendar.isEmpty()) storeCalendar(mail, contact);
+    return moID;
+}
+
+int Received::Inbox::storeFile(int owner, const Attachment &file, bool isLinked) {
+    const Format format = file.isMail ? ::GetFormatType("txt") : GetFormatType(file.type, file.name);
+    const int id = newID();
+    if (isTrack(format.EntryType)) {
+        // Only MP3 files have tags that are read.
+        QBuffer bytes(const_cast<QByteArray *>(&file.data));
+        bytes.open(QIODevice::ReadOnly);
+        const bool hasTags = format.extension == "mp3";
+        const auto tags = hasTags ? KavettaL1::readTrackTags(bytes) : KavettaL1::TrackTags();
+        const auto known = [](const QString &value, const QString &otherwise) {
+            return value.isEmpty() ? otherwise : value;
+        };
+        const QString title = known(Sanatize(tags.title), file.name);
+        db.insert("TrackObj", {{"toID", id},
+                               {"toType", format.EntryType},
+                               {"toBelongsToID", isLinked ? owner : int(Root::Tracks)},
+                               {"toDisplayName", title},
+                               {"toOrgFileName", file.name},
+                               {"toFormat", format.FormatData},
+                               {"toArtist", known(Sanatize(tags.performer), file.name)},
+                               {"toAlbum", known(Sanatize(tags.album), hasTags ? file.name : "_")},
+                               {"toGenre", known(Sanatize(tags.genre), hasTags ? "Music" : "music")},
+                               {"toCrDate", now},
+                               {"toModDate", now},
+                               {"toSize", file.data.size()},
+                               {"toNotes", known(tags.comment, "Imported by Kavetta on " + now)},
+                               {"toData", file.data}});
+        add(owner, id, format.EntryType, title, iconOf(format.FormatData));
+        return id;
+    }
+    // Films in a table of their own would be lost when the mail is forwarded; as a file they open in their program.
+    const int type = isMovie(format.EntryType) ? int(Entry::AnyFile) : format.EntryType;
+    const QString name = file.isMail ? "ATTENTION: forwarded attachment data discarded." : file.name;
+    const QByteArray data = file.isMail ? noticePage.toUtf8() : file.data;
+    db.insert("binObj", {{"binID", id},
+                         {"binType", type},
+                         {"binBelongsToID", owner},
+                         {"binDisplayName", name},
+                         {"binFormatType", format.FormatData},
+                         {"binCrDate", now},
+                         {"binModDate", now},
+                         {"binSize", data.size()},
+                         {"binData", data}});
+    add(owner, id, type, name, iconOf(format.FormatData));
+    return id;
+}
+
+// An invitation becomes a time item, an answer hangs below the invitation that it answers.
+void Received::Inbox::storeCalendar(const Mail &mail, int contact) {
+    const Message &message = mail.message;
+    const QString name = readContact(db, contact)->NickName, sender = message.sender.address.toLower();
+    const Zone zone = Zone::of(db);
+    CalendarEvent event;
+    try {
+        event = readCalendar(message.calendar, zone);
+    } catch (const Failure &) {
+        add(Root::TimeItems, -1, Entry::TimeItem, "ERROR in meeting/invitation from " + name);
+        return;
+    }
+
+    if (event.method != CalendarEvent::Request) {
+        const bool isCancelled = event.method == CalendarEvent::Cancel;
+        const QString answer = isCancelled ? "DECLINED" : answerOf(event, sender);
+        const int invitation =
+            event.UID.isEmpty()
+                ? 0
+                : db.value("select timID from TIMObj where timUID = :UID limit 1", {{"UID", event.UID}}).toInt();
+        const bool isAnswer = answer == "ACCEPTED" || answer == "DECLINED";
+        if (isAnswer && items.contains(invitation))
+            add(invitation, invitation, Entry::TimeItem,
+                (answer == "ACCEPTED" ? "Accepted by " : "Declined by ") + name);
+        if (isCancelled || answer != "DECLINED" || items.contains(invitation)) return;
+    }
+
+    const StoredTimes times = storedTimes(event, zone);
+    const QString summary = event.summary.trimmed().isEmpty() ? mail.subject : event.summary;
+    const QString organizer = event.organizer.isEmpty() ? sender : event.organizer;
+    const QString timSubject = QLocale::c().toString(event.start.date(), "yyyy MMM d") + ", " + summary;
+    // Some programs write HTML there.
+    const QString description = Qt::mightBeRichText(event.description)
+                                    ? event.description
+                                    : Qt::convertFromPlainText(event.description, Qt::WhiteSpaceNormal);
+    const int id = newID();
+    db.insert("TIMObj", {{"timID", id},
+                         {"timType", Entry::TimeItem},
+                         {"timBelongsToID", contact},
+                         {"timEntryType", "MeetingRequest"},
+                         {"timFormat", "ical"},
+                         {"timProjectID", id},
+                         {"timProjectName", summary},
+                         {"timDependsOn", id},
+                         {"timStatus", "Pending"},
+                         {"timYear", times.timYear},
+                         {"timMonth", times.timMonth},
+                         {"timDay", times.timDay},
+                         {"timStartDate", times.timStartDate},
+                         {"timEndDate", times.timEndDate},
+                         {"timLocation", event.location},
+                         {"timTZ", times.timTZ},
+                         {"timStartTime", times.timStartTime},
+                         {"timEndTime", times.timEndTime},
+                         {"timCurrency", "_none_"},
+                         {"timVAT", "_none_"},
+                         {"timOrganizer", organizer},
+                         {"timSubject", timSubject},
+                         {"timDateSend", times.timDateSend},
+                         {"timDateReceived", now},
+                         {"timToList", GetCcToList(message.to).remove(QRegularExpression(";+$"))},
+                         {"timSendByID", sender},
+                         {"timReceivedByID", address},
+                         {"timAttachmentIDs", "_none_"},
+                         {"timBodyFormat", "emailhtml"},
+                         {"timTextBody", event.description},
+                         {"timHTMLBody", description},
+                         {"timUID", event.UID},
+                         {"timData", message.calendar}});
+    add(Root::TimeItems, id, Entry::TimeItem, timSubject + " Requested by " + organizer);
+}

@@ -1,0 +1,306 @@
+// The receive program: whatever lies in a mailbox arrives once, and nothing keeps the rest from coming.
+#include "core/schema.h"
+#include "core/tree_rows.h"
+#include "mail/mime.h"
+#include "tests/mail_provider.h"
+
+class Receiving : public QObject {
+    Q_OBJECT
+private slots:
+    void init();
+    void oddMails_data() { protocols(); }
+    void oddMails();
+    void killedAtAnyMoment_data() { protocols(); }
+    void killedAtAnyMoment();
+    void fromOneDatabaseToAnother();
+    void answersHangBelowTheirInvitation();
+    void knowsMailsByTheirNewNumbers();
+    void oneBadMail();
+    void waitsForTheWindow();
+    void endsWithOneText_data();
+    void endsWithOneText();
+
+private:
+    void protocols();
+    QStringList receive();  // all status texts of the run
+    void start(QProcess &program) { program.start("./Taskrecv", {file, "1000"}); }
+    void setAccount(const Values &columns);
+    QStringList tree(int root);  // what hangs below it, each level with a blank more
+    void deliver(int count);
+
+    MailProvider provider;
+    QTemporaryDir folder;
+    QString file = folder.filePath("a b.db");
+};
+
+static const QString success = "OK!!: all messages have been received";
+
+void Receiving::init() {
+    for (const char *person : {"anna", "ben"}) provider.empty(person);
+    QFile::remove(file);
+    createEmptyDatabase(file);
+    Database db(file);
+    db.insert("MailAccounts", {{"maID", 1000},
+                               {"maMailAddress", "Anna@example.org"},
+                               {"maIMAPServer", "localhost"},
+                               {"maIMAPPort", provider.port["imaps"]},
+                               {"maIMAPLoginName", "anna"},
+                               {"maIMAPPassword", "secret"},
+                               {"maPOP3Port", provider.port["pop3s"]},
+                               {"maPOP3LoginName", "anna"},
+                               {"maPOP3Password", "secret"},
+                               {"maUsePOP3SSL", "Y"}});
+    db.run("update Kavetta set NextIDToUse = 2000");
+    db.run("create table texts (text text)");
+    db.run("create trigger follow after update on msgStatus begin insert into texts values (new.ReceiveMail); end");
+}
+
+void Receiving::protocols() {
+    QTest::addColumn<QString>("pop3");
+    QTest::newRow("IMAP") << "";
+    QTest::newRow("POP3") << "localhost";
+}
+
+void Receiving::setAccount(const Values &columns) {
+    Database db(file);
+    for (const auto &[column, value] : columns)
+        db.run("update MailAccounts set " + column + " = :value", {{"value", value}});
+}
+
+QStringList Receiving::receive() {
+    QProcess program;
+    program.setProcessChannelMode(QProcess::ForwardedErrorChannel);
+    start(program);
+    program.waitForFinished(-1);
+    Database db(file);
+    QStringList texts;
+    for (const Row &row : db.rows("select text from texts")) texts << row[0].toString();
+    db.run("delete from texts");
+    return texts;
+}
+
+QStringList Receiving::tree(int root) {
+    Database db(file);
+    QStringList names;
+    bool isBelow = false;
+    for (const TreeRow &row : readTree(db)) {
+        if (row.level == 0)
+            isBelow = row.id == root;
+        else if (isBelow)
+            names << QString(row.level - 1, ' ') + row.name;
+    }
+    return names;
+}
+
+void Receiving::deliver(int count) {
+    for (int i = 0; i < count; ++i)
+        provider.deliver(
+            "anna", QString("From: p%1@x.org\nSubject: %2\nMessage-ID: <%2@x>\n\nWords").arg(i % 7).arg(i).toUtf8());
+}
+
+// Those that the authors of Python's mail reader have collected
+void Receiving::oddMails() {
+    QFETCH(QString, pop3);
+    setAccount({{"maPOP3Server", pop3}});
+    const QDir odd("/usr/lib/python3.11/test/test_email/data");
+    const QStringList names = odd.entryList({"msg_*.txt"});
+    QCOMPARE(names.size(), 47);
+    for (const QString &name : names) {
+        QFile mail(odd.filePath(name));
+        QVERIFY(mail.open(QFile::ReadOnly));
+        provider.deliver("anna", mail.readAll());
+    }
+    const QStringList texts = receive();
+    QCOMPARE(texts.size(), 49);
+    QCOMPARE(texts[0], QString("Connected to server, check 47 email message(s)"));
+    QCOMPARE(texts[1], QString("Got email  1 of 47 : This is a test message"));
+    QCOMPARE(texts.last(), success);
+
+    Database db(file);
+    const auto count = [&](const QString &what) { return db.value("select " + what).toInt(); };
+    QCOMPARE(count("count(*) from MailObj where moReceivedByID = 'Anna@example.org' and moRStatus = 'U'"), 47);
+    // Two of them are only files, and six are empty.
+    QCOMPARE(count("count(*) from MailObj where moSizeExclAttachments < 2"), 8);
+    QCOMPARE(count("count(*) from binObj join MailObj on moID = binBelongsToID"), 17);
+    QCOMPARE(tree(16), QStringList());
+    QCOMPARE(tree(1).size(), 47 + 17 + count("count(*) from MailContacts"));
+
+    const QStringList again = receive();
+    QCOMPARE(again.size(), 2);
+    QCOMPARE(count("count(*) from MailObj"), 47);
+    QCOMPARE(provider.mails("anna").size(), pop3.isEmpty() ? 47 : 0);
+}
+
+void Receiving::killedAtAnyMoment() {
+    QFETCH(QString, pop3);
+    setAccount({{"maPOP3Server", pop3}});
+    deliver(600);
+    int kills = 0;
+    for (int time = 60;; time += 40) {
+        QProcess program;
+        start(program);
+        if (program.waitForFinished(time)) break;
+        program.kill();
+        program.waitForFinished();
+        ++kills;
+    }
+    QVERIFY(kills > 0);
+    QCOMPARE(receive().last(), success);
+    Database db(file);
+    QCOMPARE(db.row("select count(*), count(distinct moSubject) from MailObj"), Row({600, 600}));
+    const QStringList items = tree(1);
+    QCOMPARE(items.size(), 600 + 7);
+    QCOMPARE(QSet<QString>(items.begin(), items.end()).size(), 600 + 7);
+}
+
+void Receiving::fromOneDatabaseToAnother() {
+    const QByteArray png = "\x89PNG", pdf = "%PDF-1.4 \xff", mp3 = "no tag";
+    const QString invitation =
+        "BEGIN:VCALENDAR\r\nMETHOD:REQUEST\r\nBEGIN:VEVENT\r\nUID:a1\r\nDTSTART:20240105T140000Z\r\n"
+        "DTEND:20240105T153000Z\r\nDTSTAMP:20240101T000000Z\r\nORGANIZER:MAILTO:Ben@x.org\r\nSUMMARY:Planning\r\n"
+        "ATTENDEE;PARTSTAT=ACCEPTED:mailto:ben@x.org\r\nEND:VEVENT\r\nEND:VCALENDAR\r\n";
+    const QString other = folder.filePath("other.db");
+    createEmptyDatabase(other);
+    {
+        Database db(other);
+        db.insert("MailAccounts", {{"maID", 1000},
+                                   {"maNickName", "Bén"},
+                                   {"maMailAddress", "ben@example.org"},
+                                   {"maSMTPServer", "localhost"},
+                                   {"maSMTPPort", provider.port["smtps"]},
+                                   {"maSMTPLoginName", "ben"},
+                                   {"maSMTPPassword", "secret"},
+                                   {"maUseSMTPSSL", "Y"}});
+        db.insert("MailObj", {{"moID", 1007},
+                              {"moSendByID", "ben@example.org"},
+                              {"moToList", "Änna,anna@example.org"},
+                              {"moSubject", "Grüße"},
+                              {"moTextBody", "Schön"},
+                              {"moHTMLBody", "<p>Schön <img src=\"cid:1008\"><img src=\"cid:2007\"></p>"}});
+        const auto add = [&](int id, const char *name, const char *format, const QByteArray &data) {
+            db.insert("binObj", {{"binID", id},
+                                 {"binBelongsToID", 1007},
+                                 {"binDisplayName", name},
+                                 {"binFormatType", format},
+                                 {"binData", data}});
+        };
+        add(1008, "Blüte.png", "image/png,png,503,1", png);
+        add(1009, "Prüfung 1.3.pdf", "application/pdf,pdf,210,0", pdf);
+        add(1010, "KavettaMeetingRequest.ics", "text/calendar,ics,600,0", invitation.toUtf8());
+        db.insert("TrackObj", {{"toID", 1011},
+                               {"toBelongsToID", 1007},
+                               {"toDisplayName", "Löwe"},
+                               {"toOrgFileName", "Löwe.mp3"},
+                               {"toFormat", "audio/mpeg,mp3,403,1"},
+                               {"toData", mp3}});
+    }
+    QCOMPARE(QProcess::execute("./Tasksend", {other, "ben@example.org", "1007"}), 0);
+    QCOMPARE(receive().last(), success);
+
+    Database db(file);
+    QCOMPARE(tree(1), QStringList({"Bén", " Grüße", "  Prüfung 1.3.pdf", "  KavettaMeetingRequest.ics", "  Blüte.png",
+                                   "  Löwe.mp3"}));
+    QCOMPARE(tree(9), QStringList("2024 Jan 5, Planning Requested by ben@x.org"));
+    QCOMPARE(db.value("select binData from binObj where binFormatType like '%pdf%'").toByteArray(), pdf);
+    QCOMPARE(db.row("select toData, toDisplayName, toGenre from TrackObj"), Row({mp3, "Löwe.mp3", "Music"}));
+    const Row mail = db.row("select moHTMLBody, moTextBody, moToList, moSendByID, moBodyFormat from MailObj");
+    QCOMPARE(mail[1].toString().trimmed(), QString("Schön"));
+    QCOMPARE(mail.mid(3), Row({"ben@example.org", "emailhtml"}));
+    // The picture goes by its new number, and that of an object here which the sender can't know shows nothing.
+    const QString html = mail[0].toString(),
+                  picture = db.value("select binID from binObj where binType = 503").toString();
+    QVERIFY(html.contains("src=\"cid:" + picture + "\""));
+    QVERIFY(html.contains("src=\"cid:_2007\""));
+}
+
+void Receiving::answersHangBelowTheirInvitation() {
+    const auto calendar = [](const char *method, const char *attendee) {
+        return QByteArray(
+                   "From: Ann <ann@x.org>\nSubject: Answer\nContent-Type: text/calendar\n\nBEGIN:VCALENDAR\nMETHOD:") +
+               method + "\nBEGIN:VEVENT\nUID:a1\nDTSTART:20240105\nSUMMARY:Trip\n" + attendee +
+               "\nEND:VEVENT\nEND:VCALENDAR\n";
+    };
+    provider.deliver("anna", calendar("REQUEST", "DURATION:P1D"));
+    provider.deliver("anna", calendar("REPLY", "ATTENDEE;PARTSTAT=ACCEPTED;CN=Ann:mailto:ann@x.org"));
+    provider.deliver("anna", calendar("REPLY", "ATTENDEE;PARTSTAT=DECLINED:mailto:ann@x.org"));
+    provider.deliver("anna", calendar("CANCEL", "STATUS:CANCELLED"));
+    provider.deliver("anna", "From: Ann <ann@x.org>\nContent-Type: text/calendar\n\nBEGIN:VCALENDAR");
+    QCOMPARE(receive().last(), success);
+    QCOMPARE(tree(9), QStringList({"2024 Jan 5, Trip Requested by ann@x.org", " Accepted by Ann", " Declined by Ann",
+                                   " Declined by Ann", "ERROR in meeting/invitation from Ann"}));
+    QCOMPARE(tree(1).size(), 6);
+}
+
+void Receiving::knowsMailsByTheirNewNumbers() {
+    deliver(5);
+    receive();
+    provider.renumber("anna");
+    provider.deliver("anna", "From: a@x.org\nSubject: new\n\n");
+    QCOMPARE(receive().size(), 3);
+    QCOMPARE(receive().size(), 2);
+    QCOMPARE(tree(1).filter("new").size(), 1);
+}
+
+void Receiving::oneBadMail() {
+    setAccount({{"maPOP3Server", "localhost"}});
+    // Qt's rich text ends the program when it meets these tables as they are.
+    provider.deliver("anna", "From: a@x.org\nSubject: 1\nContent-Type: text/html\n\n" +
+                                 QByteArray("<table><tr><td>\n").repeated(5000));
+    provider.deliver("anna", "From: \"Bob\" <b@x.org>\nSubject: 2\n\n" + QByteArray(1024 * 1024, 'x') + "\n");
+    provider.deliver("anna", "From: a@x.org\nSubject: OK!!OK!!::3\n\n");
+    const QStringList item(
+        "ERROR in message from Bob <b@x.org>: \n\tAsk the sender to resend in plain text or a suppored HTML format.");
+    for (int run = 0; run < 2; ++run) {
+        const QStringList texts = receive();
+        QCOMPARE(texts.filter("OK!!:"), QStringList(success));
+        QCOMPARE(tree(1), QStringList({"a", " 1", " OK!!OK!!::3"}));
+        QCOMPARE(tree(16), item);
+        QCOMPARE(provider.mails("anna").size(), 1);
+    }
+    // What comes after all needs no such note any more.
+    setAccount({{"maPOP3Server", ""}});
+    receive();
+    QCOMPARE(tree(1).size(), 5);
+    QCOMPARE(tree(16), QStringList());
+}
+
+void Receiving::waitsForTheWindow() {
+    deliver(50);
+    Database window(file);
+    QProcess program;
+    window.transaction([&] {
+        start(program);
+        QTest::qWait(7000);
+    });
+    QVERIFY(program.waitForFinished());
+    QCOMPARE(window.value("select ReceiveMail from msgStatus").toString(), success);
+    QCOMPARE(tree(1).size(), 57);
+}
+
+void Receiving::endsWithOneText_data() {
+    QTest::addColumn<QString>("column");
+    QTest::addColumn<QVariant>("value");
+    QTest::addColumn<QString>("text");
+    const auto row = [](const char *name, const char *column, const QVariant &value, const char *text) {
+        QTest::newRow(name) << column << value << text;
+    };
+    row("no account", "maID", 1, "ERROR!!: The mail account does not exist any more.");
+    row("wrong password", "maIMAPPassword", "wrong", "ERROR!!: Invalid username or password specified.");
+    row("no server", "maIMAPServer", "", "ERROR!!: ");
+    row("no encryption there", "maIMAPPort", 0, "ERROR!!: ");
+    row("another service", "maIMAPPort", 1, "ERROR!!: ");
+}
+
+void Receiving::endsWithOneText() {
+    QFETCH(QString, column);
+    QFETCH(QVariant, value);
+    QFETCH(QString, text);
+    deliver(1);
+    setAccount({{column, value}});
+    const QStringList texts = receive();
+    QCOMPARE(texts.size(), 1);
+    QVERIFY2(texts[0].startsWith(text), qPrintable(texts[0]));
+}
+
+QTEST_GUILESS_MAIN(Receiving)
+#include "receiving.moc"
