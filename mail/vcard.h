@@ -11,3 +11,9 @@ namespace Contact {
 QString CreateVCFData(KavettaM &w, int DBID);
 
 }  // namespace Contact
+
+namespace Import {
+
+void Contacts(KavettaM &w);  // from files of such cards; people whose address is known already are left alone
+
+}  // namespace Import

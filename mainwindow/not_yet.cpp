@@ -8,26 +8,21 @@
 static void notYet(KavettaM &w) { w.statusBar()->showMessage("This command is not there yet.", 4000); }
 
 // Object creation commands
-void KavettaM::on_actionNewContact_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewEmail_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewOnlineRadioStation_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewPackage_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewTrack_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewTIM_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewInvoice_triggered(bool) { notYet(*this); }
-void KavettaM::on_xbtnNewContact_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnNewEmail_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnNewTIM_clicked(bool) { notYet(*this); }
 void KavettaM::on_xbtnNewInvoice_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewTrack_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnNewPackage_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnNewTrack_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnCreateNewContact_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnNewContact_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewEmail_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnNewEmail_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewInvoice_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnCreateNewMailAccount_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewMovie_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnNewTIM_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewTIM_clicked(bool) { notYet(*this); }
@@ -36,9 +31,7 @@ void KavettaM::on_btnCreateNewPlaylist_clicked(bool) { notYet(*this); }
 
 // Save commands
 void KavettaM::on_btnSendAndSaveTIM_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnSaveContact_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveEmail_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnSaveMailAccount_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveMovie_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveInvoice_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveInvoiceDefaults_clicked(bool) { notYet(*this); }
@@ -48,7 +41,6 @@ void KavettaM::on_btnSaveTrack_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveTIM_clicked(bool) { notYet(*this); }
 
 // Import settings and import commands
-void KavettaM::on_actionImportContacts_triggered(bool) { notYet(*this); }
 
 // Packager commands
 void KavettaM::on_actionPackagerDeleteTreeItem_triggered(bool) { notYet(*this); }
@@ -70,15 +62,6 @@ void KavettaM::on_btnReceiveMail_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnReceiveMail2_clicked(bool) { notYet(*this); }
 void KavettaM::ReceiveMailStatus() {}
 
-// Mail account page
-void KavettaM::on_btnDeleteMailAccount_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnEmailAccountsPOP3Select_toggled(bool) {}
-void KavettaM::on_btnEmailAccountsIMAPSelect_toggled(bool) {}
-void KavettaM::on_cbxEmailAccountsSelectID_activated(int) {}
-void KavettaM::on_chkEmailAccountsUseSMTPSSL_stateChanged() {}
-void KavettaM::on_chkEmailAccountsUseSMTPTLS_stateChanged() {}
-void KavettaM::on_chkEmailAccountsUsePOP3SSL_stateChanged() {}
-void KavettaM::GetMailAccount() {}
 
 // Mail connection tests
 void KavettaM::on_btnTestMailConnection_clicked(bool) { notYet(*this); }
@@ -87,23 +70,11 @@ bool KavettaM::TestPOP3Connection() { return {}; }
 bool KavettaM::TestSMTPConnection() { return {}; }
 
 // Address lists
-QString KavettaM::ComboBox2List(QComboBox *) { return {}; }
-void KavettaM::ComboBoxFill(QComboBox *, const QString &) {}
-QString KavettaM::GetFromNickName(const QString &) { return {}; }
 
 // Address entry fields
-void KavettaM::on_btnEmailAttach_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnEmailDelSentCc_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnEmailDelSentTo_clicked(bool) { notYet(*this); }
-void KavettaM::on_txtCreateInvoiceFor_returnPressed() {}
-void KavettaM::on_txtEmailSendTo_returnPressed() {}
-void KavettaM::on_txtEmailSendCc_returnPressed() {}
-void KavettaM::on_txtTIMInvite_returnPressed() {}
 
 // Contact page commands
-void KavettaM::on_btnContactsChangeImage_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnContactsWriteEmail_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnDeleteContact_clicked(bool) { notYet(*this); }
 
 // Inbox and outbox lists
 void KavettaM::on_btnEmailInboxShowAll_clicked(bool) { notYet(*this); }

@@ -233,11 +233,21 @@ void DB::ReadInMailContacts(KavettaM &w) {
         while (address.endsWith('<')) address.chop(1);
         while (address.startsWith('>')) address.remove(0, 1);
         while (address.endsWith('>')) address.chop(1);
-        contacts << QString(row[0].toString() + ", " + address).remove('\'').remove('"').remove('\n');
+        contacts << row[0].toString().remove('\'').remove('"').remove('\n') + ", " + address;
     }
     auto *completer = new QCompleter(contacts, &w);
     completer->setCaseSensitivity(Qt::CaseInsensitive);
     completer->setCompletionMode(QCompleter::PopupCompletion);
+    // Who is picked is taken at once. Queued, as the field writes the choice itself when it is told.
+    const auto take = [completer](const QString &picked) {
+        auto *field = qobject_cast<QLineEdit *>(completer->widget());
+        if (!field) return;
+        const int comma = picked.lastIndexOf(", ");
+        field->setText(picked.left(comma) + " <" + picked.mid(comma + 2) + '>');
+        emit field->returnPressed();
+    };
+    QObject::connect(completer, qOverload<const QString &>(&QCompleter::activated), completer, take,
+                     Qt::QueuedConnection);
     for (QLineEdit *field : {w.KVGui.txtTIMInvite, w.KVGui.txtEmailSendCc, w.KVGui.txtEmailSendTo,
                              w.KVGui.txtEmailViewForward, w.KVGui.txtCreateInvoiceFor})
         field->setCompleter(completer);

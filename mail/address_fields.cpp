@@ -1,0 +1,89 @@
+// Recipients of mails, invitations and invoices: each is an entry of a list that unfolds, with its address as data.
+#include <QAbstractItemView>
+#include <QStatusBar>
+
+#include "core/html.h"
+#include "mail/addresses.h"
+#include "mail/contacts.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
+#include "packages/encryption.h"
+#include "tree/tree.h"
+
+namespace {
+
+void add(QComboBox *box, const Address &person) {
+    box->addItem(person.name, -1);
+    box->setItemData(box->count() - 1, person.address, TypeRole);
+}
+
+// Moves what was typed into the list. What is no address stays where it can be corrected.
+bool take(KavettaM &w, QLineEdit *field, QComboBox *box, bool onlyOne = false) {
+    const QAbstractItemView *known = field->completer() ? field->completer()->popup() : nullptr;
+    if (known && known->isVisible() && known->currentIndex().isValid()) return false;  // the choice comes right after
+    const QVector<Address> people = typedAddresses(field->text());
+    if (people.isEmpty() || (onlyOne && people.size() > 1)) {
+        if (!field->text().trimmed().isEmpty())
+            w.statusBar()->showMessage("Enter an email address like name@example.org, then press Return.", 5000);
+        return false;
+    }
+    if (onlyOne) box->clear();
+    for (const Address &person : people) add(box, person);
+    box->setCurrentIndex(box->count() - 1);
+    field->clear();
+    return true;
+}
+
+}  // namespace
+
+void KavettaM::ComboBoxFill(QComboBox *cbxTarget, const QString &rawList) {
+    if (rawList.size() < 3) return;
+    cbxTarget->clear();
+    cbxTarget->setDuplicatesEnabled(false);
+    for (const Address &person : readAddresses(rawList)) add(cbxTarget, person);
+}
+
+QString KavettaM::ComboBox2List(QComboBox *cbxSource) {
+    QVector<Address> people;
+    for (int i = 0; i < cbxSource->count(); ++i)
+        people << Address{cbxSource->itemText(i), cbxSource->itemData(i, TypeRole).toString()};
+    return writeAddresses(people);
+}
+
+QString KavettaM::GetFromNickName(const QString &EmailFromID) {
+    const int bracket = EmailFromID.indexOf('<');
+    const QString name = EmailFromID.left(qMax(0, bracket)).remove('"').trimmed();
+    if (name.isEmpty()) return EmailFromID.mid(bracket + 1).section('@', 0, 0).trimmed();
+    return name.indexOf('@') > 0 ? name.section('@', 0, 0).remove(',').replace('.', ' ').trimmed() : name;
+}
+
+void KavettaM::on_txtEmailSendTo_returnPressed() { take(*this, KVGui.txtEmailSendTo, KVGui.cbxEmailSendTo); }
+void KavettaM::on_txtEmailSendCc_returnPressed() { take(*this, KVGui.txtEmailSendCc, KVGui.cbxEmailSendCc); }
+void KavettaM::on_txtTIMInvite_returnPressed() { take(*this, KVGui.txtTIMInvite, KVGui.cbxTIMInvited); }
+
+void KavettaM::on_txtCreateInvoiceFor_returnPressed() {
+    QComboBox *recipient = KVGui.cbxCreateInvoiceFor;
+    if (!take(*this, KVGui.txtCreateInvoiceFor, recipient, true)) return;
+    Database db(DBName);
+    const auto contact = GetContactByEmailAddress(db, recipient->itemData(0, TypeRole).toString());
+    recipient->setWhatsThis(QString::number(contact ? contact->DBID : -1));
+    // What an invoice may show of the notes stands in brackets.
+    const auto notes = contact ? Decrypt::DecryptData(*this, contact->Notes) : std::nullopt;
+    const QString html = QString::fromUtf8(notes.value_or(""));
+    const int begin = html.indexOf('[') + 1, end = html.indexOf(']');
+    KVGui.txtCreateInvoiceContactData->setHtml(begin > 0 ? tamed(html.mid(begin, qMax(0, end - begin))) : QString());
+}
+
+void KavettaM::on_btnEmailDelSentTo_clicked(bool) {
+    KVGui.cbxEmailSendTo->removeItem(KVGui.cbxEmailSendTo->currentIndex());
+}
+void KavettaM::on_btnEmailDelSentCc_clicked(bool) {
+    KVGui.cbxEmailSendCc->removeItem(KVGui.cbxEmailSendCc->currentIndex());
+}
+
+void KavettaM::on_btnEmailAttach_clicked(bool) {
+    if (openObject(KVGui.stabEmail->currentWidget()) < 0) return message(*this, 3002);
+    KVTree::WhereAmI(*this);
+    ImportFilesDialog();  // below the mail, which owns them
+}

@@ -1,0 +1,199 @@
+#include "mail/contact_page.h"
+
+#include <QBuffer>
+#include <QFileDialog>
+#include <QStandardPaths>
+
+#include "core/html.h"
+#include "core/pictures.h"
+#include "core/references.h"
+#include "editor/edit.h"
+#include "editor/images.h"
+#include "lang/texts.h"
+#include "mail/addresses.h"
+#include "mail/contacts.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "mainwindow/objects.h"
+#include "mainwindow/open_database.h"
+#include "mainwindow/pages.h"
+#include "packages/encryption.h"
+#include "tree/tree.h"
+
+namespace {
+
+// The stored picture stays beside the one that is shown: saving a contact doesn't make a large photo anew.
+const char Stored[] = "stored";
+
+void showPhoto(QLabel *label, const QByteArray &stored) {
+    const QPixmap photo = QPixmap::fromImage(decodePicture(stored));
+    const QSize frame = label->parentWidget()->contentsRect().size();
+    label->setFixedSize(photo.isNull() ? frame : photo.size().scaled(frame, Qt::KeepAspectRatio));
+    label->setPixmap(photo);
+    label->setProperty(Stored, stored);
+}
+
+// All but the notes
+ContactRecord readPage(const Ui_Kavetta &gui) {
+    return {.DBID = openObject(gui.tabContacts),
+            .NickName = gui.txtContactsNickName->text().trimmed(),
+            .MailAddress = gui.txtContactsMailAddress->text().trimmed().toLower(),
+            .FirstName = gui.txtContactsFirstName->text(),
+            .LastName = gui.txtContactsLastName->text(),
+            .Phone = gui.txtContactsPhone->text(),
+            .Organisation = gui.txtContactsOrganisation->text(),
+            .IsBlocked = gui.chkContactsIsBlocked->isChecked(),
+            .CanInsertDocs = gui.chkContactsCanInsertDocs->isChecked(),
+            .CanInsertTracks = gui.chkContactsCanInsertTracks->isChecked(),
+            .CanInsertTIM = gui.chkContactsCanInsertTIM->isChecked(),
+            .CanSendEmail = gui.chkContactsCanSendEmail->isChecked(),
+            .CanSendChats = gui.chkContactsCanSendChats->isChecked(),
+            .Image = gui.lblContactsImage->property(Stored).toByteArray()};
+}
+
+void fillPage(const Ui_Kavetta &gui, const ContactRecord &contact) {
+    gui.txtContactsNickName->setText(contact.NickName);
+    gui.txtContactsMailAddress->setText(contact.MailAddress);
+    gui.txtContactsFirstName->setText(contact.FirstName);
+    gui.txtContactsLastName->setText(contact.LastName);
+    gui.txtContactsPhone->setText(contact.Phone);
+    gui.txtContactsOrganisation->setText(contact.Organisation);
+    gui.chkContactsIsBlocked->setChecked(contact.IsBlocked);
+    gui.chkContactsCanInsertDocs->setChecked(contact.CanInsertDocs);
+    gui.chkContactsCanInsertTracks->setChecked(contact.CanInsertTracks);
+    gui.chkContactsCanInsertTIM->setChecked(contact.CanInsertTIM);
+    gui.chkContactsCanSendEmail->setChecked(contact.CanSendEmail);
+    gui.chkContactsCanSendChats->setChecked(contact.CanSendChats);
+    gui.chkContactsEncrypt->setChecked(Encrypt::isEncrypted(contact.Notes));
+    showPhoto(gui.lblContactsImage, contact.Image);
+    gui.txtContactsEditor->clear();
+}
+
+void edit(KavettaM &w, int DBID) {
+    showPage(w, w.KVGui.tabContacts);
+    Contact::GetContactDataForEdit(w, DBID);
+}
+
+const Opens contacts({Entry::Contact}, edit);
+const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
+    return {.widget = gui.tabContacts,
+            .editor = gui.txtContactsEditor,
+            .title = gui.txtContactsNickName,
+            .save = Contact::SaveContact,
+            .clear = [](KavettaM &w) { showPhoto(w.KVGui.lblContactsImage, {}); }};
+});
+
+struct Names {
+    QString nick, first, last;
+};
+Names namesFrom(const QString &address) {
+    const QString name = address.left(address.indexOf('@'));
+    const int dot = name.indexOf('.');
+    if (dot < 1) return {name, name, {}};
+    return {name.left(dot) + ' ' + name.mid(dot + 1), name.left(dot), name.mid(dot + 1)};
+}
+
+}  // namespace
+
+void Contact::GetContactDataForEdit(KavettaM &w, int DBID) {
+    const Ui_Kavetta &gui = w.KVGui;
+    if (!mayLeave(w, gui.tabContacts)) return;
+    Database db(w.DBName);
+    const auto contact = readContact(db, DBID);
+    const auto notes = contact ? Decrypt::DecryptData(w, contact->Notes) : std::nullopt;
+    fillPage(gui, notes ? *contact : ContactRecord());
+    if (notes) {
+        const QString html = QString::fromUtf8(*notes);
+        Image::InsertAsResource(w, ScanForCIDs(html), gui.txtContactsEditor->document());
+        gui.txtContactsEditor->setHtml(tamed(html));
+    }
+    setOpenObject(gui.tabContacts, notes ? DBID : 0);
+}
+
+void Contact::CreateNewContact(KavettaM &w) {
+    if (!databaseIsOpen(w)) return;
+    const Ui_Kavetta &gui = w.KVGui;
+    Database db(w.DBName);
+    QString address;
+    while (true) {
+        const auto typed = prompt(w, GetMsgHTML(3123), address);
+        if (!typed) return;
+        address = typed->trimmed().toLower();
+        if (!isContactAddress(address))
+            message(w, 3096);
+        else if (GetContactByEmailAddress(db, address))
+            message(w, 3095);
+        else
+            break;
+    }
+    if (!mayLeave(w, gui.tabContacts)) return;
+    const Names names = namesFrom(address);
+    const int root = KVTree::TreeViewNodeSearchByID(w, Root::Contacts) ? Root::Contacts : Root::New;
+    const Object added =
+        AddContact(db, {.NickName = names.nick, .MailAddress = address, .Notes = names.nick.toUtf8()}, root);
+    gui.tvKavetta->setCurrentItem(showNew(w, added, "_folder.png"));
+    DB::ReadInMailContacts(w);
+
+    showPage(w, gui.tabContacts);
+    fillPage(gui, *readContact(db, added.id));
+    gui.txtContactsFirstName->setText(names.first);
+    gui.txtContactsLastName->setText(names.last);
+    gui.txtContactsEditor->setHtml(
+        QString("%1<br>%2 %3")
+            .arg(names.nick.toHtmlEscaped(), names.first.toHtmlEscaped(), names.last.toHtmlEscaped()));
+    Edit::EnforceFontSettings(w, gui.txtContactsEditor);
+    setOpenObject(gui.tabContacts, added.id);
+    gui.txtContactsNickName->setFocus();
+    gui.txtContactsNickName->selectAll();
+}
+
+void Contact::SaveContact(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    ContactRecord contact = readPage(gui);
+    if (contact.DBID < 0) return message(w, 3002);
+    if (!contact.MailAddress.isEmpty() && !isContactAddress(contact.MailAddress)) {
+        gui.txtContactsMailAddress->setFocus();
+        return message(w, 3096);
+    }
+    if (contact.NickName.isEmpty()) {  // the tree would show nothing
+        contact.NickName = (contact.FirstName + ' ' + contact.LastName).trimmed();
+        if (contact.NickName.isEmpty()) contact.NickName = contact.MailAddress;
+        gui.txtContactsNickName->setText(contact.NickName);
+    }
+    const bool encrypt = gui.chkContactsEncrypt->isChecked();
+    contact.Notes = gui.txtContactsEditor->document()->toHtml("utf-8").toUtf8();
+    if (encrypt) contact.Notes = Encrypt::EncryptData(w, contact.Notes);
+    Database db(w.DBName);
+    if (!saveContact(db, contact))
+        throw Failure("This contact is no longer in the database, so it was not saved. Make a new one to keep it.");
+    setOpenObject(gui.tabContacts, contact.DBID);
+    if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, contact.DBID)) item->setText(0, contact.NickName);
+    DB::ReadInMailContacts(w);
+    if (encrypt && !Encrypt::EncryptTreeItem(w, contact.DBID, Entry::Contact, w.PasswdPrivate))
+        message(w, 3023);  // its pictures
+}
+
+void KavettaM::on_actionNewContact_triggered(bool) { Contact::CreateNewContact(*this); }
+void KavettaM::on_xbtnNewContact_clicked(bool) { Contact::CreateNewContact(*this); }
+void KavettaM::on_btnCreateNewContact_clicked(bool) { Contact::CreateNewContact(*this); }
+void KavettaM::on_btnNewContact_clicked(bool) { Contact::CreateNewContact(*this); }
+void KavettaM::on_btnSaveContact_clicked(bool) { Contact::SaveContact(*this); }
+
+void KavettaM::on_btnContactsChangeImage_clicked(bool) {
+    const QString path = QFileDialog::getOpenFileName(
+        this, "Select an image or photo file....., choose the source location of the existing file ",
+        LastUsedImportDir.isEmpty() ? QStandardPaths::writableLocation(QStandardPaths::PicturesLocation)
+                                    : LastUsedImportDir,
+        "(*.gif *.jpg *.jpeg *.png *.tif *.tiff)");
+    if (path.isEmpty()) return;
+    const BusyCursor busy;
+    QFile file(path);
+    const QImage photo = file.open(QFile::ReadOnly) ? decodePicture(file.readAll()) : QImage();
+    if (photo.isNull()) throw Failure("\"" + QFileInfo(path).fileName() + "\" is no picture that can be shown.");
+    QBuffer png;
+    photo.save(&png, "PNG");
+    showPhoto(KVGui.lblContactsImage, png.data());
+    KVGui.txtContactsEditor->document()->setModified();  // a photo counts no changes itself
+}
+
+void KavettaM::on_btnDeleteContact_clicked(bool) { deleteShown(*this, KVGui.tabContacts); }

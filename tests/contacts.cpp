@@ -1,0 +1,220 @@
+#include "core/kinds.h"
+#include "mail/vcard.h"
+#include "mainwindow/messages.h"
+#include "tests/window.h"
+
+class Contacts : public QObject, protected Program {
+    Q_OBJECT
+
+    QTemporaryDir folder;
+
+    void make(const QString &address) {
+        DialogAnswers answers({address});
+        gui().xbtnNewContact->click();
+    }
+    // Back from a dialog: only the active window selects what Tab leads to.
+    void activate() {
+        w().activateWindow();
+        QVERIFY(QTest::qWaitForWindowActive(&w(), 10000));
+    }
+    void open(const char *name) {
+        const auto item = gui().tvKavetta->findItems(name, Qt::MatchExactly | Qt::MatchRecursive).value(0);
+        QVERIFY2(item, name);
+        gui().tvKavetta->setCurrentItem(item);
+        emit gui().tvKavetta->itemDoubleClicked(item, 0);
+    }
+    QString stored(const QString &columns, const QString &where = "1") {
+        QStringList rows;
+        for (const Row &row : db().rows("select " + columns + " from MailContacts where " + where + " order by mcID"))
+            rows << row[0].toString();
+        return rows.join("\n");
+    }
+    QString entries(QComboBox *box) { return w().ComboBox2List(box); }
+
+private slots:
+    void init() { start(); }
+
+    void makesAContactFromAnAddress() {
+        {
+            DialogAnswers answers({"@x.org", "ok", "a,b@x.org", "ok", "cancel"});
+            gui().btnCreateNewContact->click();
+        }
+        QCOMPARE(stored("mcID"), "");
+        make(" Ann.van.Lee@X.org ");
+        QCOMPARE(stored("mcNickName || '|' || mcMailAddress || '|' || mcFirstName || '|' || mcNotes"),
+                 "ann van.lee|ann.van.lee@x.org||ann van.lee");
+        QCOMPARE(gui().txtContactsLastName->text(), "van.lee");
+        activate();
+        QCOMPARE(w().focusWidget(), gui().txtContactsNickName);
+
+        // By keyboard, in the order of the page
+        QTest::keyClicks(gui().txtContactsNickName, "Ann; Lee ");
+        for (const char *text : {"Ann", "Lee", "ACME", "ann@x.org", "12"}) {
+            QTest::keyClick(w().focusWidget(), Qt::Key_Tab);
+            QTest::keyClicks(w().focusWidget(), text);
+        }
+        gui().xbtnSaveTreeview->click();
+        QCOMPARE(stored("mcNickName || mcFirstName || mcLastName || mcOrganisation || mcMailAddress || mcPhone"),
+                 "Ann; LeeAnnLeeACMEann@x.org12");
+        {
+            DialogAnswers known({"ANN@x.org", "ok", "cancel"});
+            gui().btnNewContact->click();
+        }
+        QCOMPARE(gui().txtContactsPhone->text(), "12");
+        restart();
+        open("Ann; Lee");
+        QCOMPARE(gui().txtContactsPhone->text(), "12");
+    }
+
+    void nothingGoesFromOneContactToTheNext() {
+        QImage photo(300, 200, QImage::Format_RGB32);
+        photo.fill(Qt::red);
+        const QString path = folder.filePath("photo.png");
+        photo.save(path);
+        make("ann@x.org");
+        {
+            DialogAnswers answers({path});
+            gui().btnContactsChangeImage->click();
+        }
+        gui().chkContactsIsBlocked->setChecked(true);
+        {
+            DialogAnswers answers({"bob@x.org", "save"});
+            gui().actionNewContact->trigger();
+        }
+        gui().btnSaveContact->click();
+        QCOMPARE(stored("mcNickName || mcIsBlocked || (length(mcImage) > 0)"), "annY1\nbobN0");
+
+        // What can't be encrypted is not stored, and the page keeps it.
+        gui().txtContactsEditor->setPlainText("secret");
+        gui().chkContactsEncrypt->setChecked(true);
+        {
+            DialogAnswers refused({"ok"});
+            gui().btnSaveContact->click();
+        }
+        QVERIFY(!stored("mcNotes").contains("secret"));
+        QCOMPARE(gui().txtContactsEditor->toPlainText(), "secret");
+        {
+            DialogAnswers discarded({"discard"});
+            open("ann");
+        }
+        QCOMPARE(gui().lblContactsImage->pixmap(Qt::ReturnByValue).size(), photo.size());
+        QVERIFY(gui().chkContactsIsBlocked->isChecked() && !gui().chkContactsEncrypt->isChecked());
+        gui().btnDeleteContact->click();
+        QCOMPARE(stored("mcNickName"), "bob");
+        QCOMPARE(gui().txtContactsMailAddress->text(), "");
+    }
+
+    void cardsGoOutAndIn() {
+        make("ann@x.org");
+        gui().txtContactsNickName->setText("Änn; Lee");
+        gui().txtContactsPhone->setText("+49 1");
+        gui().btnSaveContact->click();
+        const int ann = stored("mcID").toInt();
+        const QString path = folder.filePath("cards.vcf");
+        const auto import = [&] {
+            DialogAnswers answers({"ok", path});
+            gui().actionImportContacts->trigger();
+        };
+        QFile file(path);
+        QVERIFY(file.open(QFile::WriteOnly));
+        file.write((Contact::CreateVCFData(w(), ann) + "\r\nBEGIN:VCARD\r\nFN:Bob\r\nEND:VCARD\r\n").toUtf8());
+        file.close();
+        import();
+        import();
+        QCOMPARE(stored("mcNickName"), "Änn; Lee\nBob");
+        start();
+        import();
+        QCOMPARE(stored("mcNickName || '|' || mcMailAddress || '|' || mcPhone", "mcPhone != ''"),
+                 "Änn Lee|ann@x.org|+49 1");
+        restart();
+        open("Bob");
+        QCOMPARE(gui().txtContactsNickName->text(), "Bob");
+    }
+
+    void peopleCompleteWhileTyped() {
+        make("ann@x.org");
+        gui().txtContactsNickName->setText("Lee, Ann");
+        gui().btnSaveContact->click();
+        QLineEdit *to = gui().txtEmailSendTo;
+        w().KVGui.tabMainR->setCurrentIndex(w().tabEmail);
+        activate();
+        to->setEnabled(true);
+        to->setFocus();
+        QTest::keyClicks(to, "le");
+        QTRY_VERIFY(to->completer()->popup()->isVisible());
+        QTest::keyClick(to->completer()->popup(), Qt::Key_Down);
+        QTest::keyClick(to->completer()->popup(), Qt::Key_Return);
+        QTRY_COMPARE(entries(gui().cbxEmailSendTo), "Lee Ann,ann@x.org");
+        QCOMPARE(to->text(), "");
+        for (const char *typed : {"bob", "bob@", "Bob.Lee@X.org"}) {
+            to->clear();
+            QTest::keyClicks(to, typed);
+            QTest::keyClick(to, Qt::Key_Return);
+        }
+        QCOMPARE(entries(gui().cbxEmailSendTo), "Lee Ann,ann@x.org;Bob Lee,bob.lee@x.org");
+        gui().btnEmailDelSentTo->click();
+        QCOMPARE(entries(gui().cbxEmailSendTo), "Lee Ann,ann@x.org");
+    }
+
+    void anAccountIsSetUpByKeyboard() {
+        gui().btnShowTabSetup->click();
+        {
+            DialogAnswers answers({"Example: ann@x.org", "ok", "Ann@X.org"});
+            gui().btnCreateNewMailAccount->click();
+        }
+        activate();
+        QCOMPARE(w().focusWidget(), gui().txtEmailAccountsNickName);
+        const auto fill = [&](const QStringList &texts) {
+            for (const QString &text : texts) {
+                QTest::keyClick(w().focusWidget(), Qt::Key_Tab);
+                if (!text.isEmpty()) QTest::keyClicks(w().focusWidget(), text);
+            }
+        };
+        fill({"", "", "", "smtp.x.org", "x", "", "", "ann", "s3cret"});
+        {
+            DialogAnswers wrongPort({"ok"});
+            gui().btnSaveMailAccount->click();
+            QVERIFY(wrongPort.said.value(0).contains("SMTP port"));
+        }
+        activate();
+        QCOMPARE(w().focusWidget(), gui().txtEmailAccountsSMTPPort);
+        QTest::keyClicks(gui().txtEmailAccountsSMTPPort, "2525");
+        gui().txtEmailAccountsSMTPPassword->setFocus();
+        fill({"", "pop.x.org"});
+        gui().btnSaveMailAccount->click();
+        QCOMPARE(db().row("select maMailAddress, maSMTPServer, maSMTPPort, maUseSMTPSSL, maSMTPLoginName, "
+                          "maPOP3Server, maPOP3Port from MailAccounts"),
+                 (Row{"ann@x.org", "smtp.x.org", 2525, "Y", "ann", "pop.x.org", 995}));
+        QCOMPARE(gui().cbxEmailSender->currentText(), "ann");
+    }
+
+    void showsAccountsAsTheyAreStored() {
+        const QString columns =
+            "insert into MailAccounts (maID, maNickName, maIsDefault, maMailAddress, maSMTPPort, maPOP3Port, "
+            "maUseSMTPSSL, maUseSMTPTLS, maUsePOP3SSL, maPOP3Server, maIMAPServer, maIMAPPort) values ";
+        db().run(columns + "(2000, 'both', 'N', 'a@x.org', 2525, 995, 'Y', 'Y', 'N', '', 'imap.x.org', 1993)");
+        db().run(columns + "(2001, 'pop', 'N', 'b@x.org', 25, 1110, 'N', 'N', 'N', 'pop.x.org', '', 993)");
+        restart();
+        QComboBox *chooser = gui().cbxEmailAccountsSelectID;
+        const auto shown = [&](int id) {
+            chooser->setCurrentIndex(chooser->findData(id));
+            emit chooser->activated(chooser->currentIndex());
+            QStringList texts;
+            for (const QLineEdit *field :
+                 {gui().txtEmailAccountsSMTPPort, gui().txtEmailAccountsPOP3Server, gui().txtEmailAccountsPOP3Port,
+                  gui().txtEmailAccountsIMAPServer, gui().txtEmailAccountsIMAPPort})
+                texts << field->text();
+            for (const QCheckBox *box : {gui().chkEmailAccountsUseSMTPSSL, gui().chkEmailAccountsUseSMTPTLS})
+                texts << (box->isChecked() ? "on" : "off");
+            return texts.join(' ');
+        };
+        QCOMPARE(shown(2000), "2525  995 imap.x.org 1993 off on");
+        QCOMPARE(shown(2001), "25 pop.x.org 1110  993 off off");
+        gui().btnDeleteMailAccount->click();
+        QCOMPARE(db().value("select group_concat(maID) from MailAccounts").toInt(), 2000);
+        QCOMPARE(gui().txtEmailAccountsPOP3Server->text(), "");
+    }
+};
+
+JOURNEY(Contacts)
+#include "contacts.moc"
