@@ -317,6 +317,21 @@ private:
 
 QString tamed(const QString &html, Pictures pictures) { return Writer(Reader(html).pieces(), pictures).html(); }
 
+QString withTags(const QString &html, const std::function<void(QString &tag)> &change) {
+    static const QRegularExpression tag("<[^>]*>");
+    QString result;
+    int done = 0;
+    for (auto tags = tag.globalMatch(html); tags.hasNext();) {
+        const QRegularExpressionMatch match = tags.next();
+        result += html.midRef(done, match.capturedStart() - done);
+        QString changed = match.captured();
+        change(changed);
+        result += changed;
+        done = match.capturedEnd();
+    }
+    return result + html.midRef(done);
+}
+
 QString wordsOf(const QString &html) {
     QTextDocument page;
     page.setHtml(tamed(html, Pictures::None));
