@@ -1,5 +1,7 @@
 #include "core/formats.h"
 
+#include <QRegularExpression>
+
 #include <QStringList>
 
 namespace {
@@ -157,11 +159,21 @@ Format GetFormatType(const QString &TargetType) {
     QString key = TargetType.toLower().trimmed();
     // This comes before the test for a media type, since paths hold slashes too.
     if (key.contains('.')) key = key.mid(key.lastIndexOf('.') + 1).left(3);
+    if (key == "jpe" || key == "jpeg") key = "jpg";
     const bool isMimeType = key.contains('/');
     if (isMimeType) key = key.section(',', 0, 0);
     for (const Format &format : formatTable())
         if ((isMimeType ? format.MimeType : format.extension) == key) return format;
     return parse("unknown/binary,bin,900,0");
+}
+
+QString fileEnding(const QString &binFormatType, const QString &binOrgFileName, const QString &binDisplayName) {
+    static const QRegularExpression unsafe("[^A-Za-z0-9_]"), ending("\\.([A-Za-z0-9_]{1,10})$");
+    const QString extension = binFormatType.section(',', 1, 1).remove(unsafe);
+    if (!extension.isEmpty() && extension != "bin") return '.' + extension;
+    for (const QString &name : {binOrgFileName, binDisplayName})
+        if (const auto own = ending.match(name); own.hasMatch()) return own.captured();
+    return ".bin";
 }
 
 QString GetFileExtension(const QString &FileName) {

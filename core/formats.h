@@ -19,4 +19,9 @@ const QVector<Format> &formatTable();
 // Stored objects rely on its every habit: names are looked up by the first three letters of their extension.
 Format GetFormatType(const QString &TargetType);
 
+// ".odt": what a stored file is called outside. Its format tells; files of a kind that the program doesn't know keep
+// the ending of the name that they came with, or of their own. All of it comes with other people's packages too, so
+// nothing but letters and digits gets into a path.
+QString fileEnding(const QString &binFormatType, const QString &binOrgFileName, const QString &binDisplayName);
+
 QString GetFileExtension(const QString &FileName);  // "jpg"; ".bin" for a name without a dot

@@ -228,6 +228,8 @@ private:
         style.replace(length, "9999");
         style.remove("@import", Qt::CaseInsensitive);
         if (!mayFloat) style.replace("float", "none", Qt::CaseInsensitive);
+        // A background that is missing would be a wall of icons.
+        if (!style.contains("cid:") && !style.contains("data:")) style.replace("url(", "none(", Qt::CaseInsensitive);
         // Without "\" and "&" no letter can hide behind a number.
         if (pictures != Pictures::Any)
             style.replace("&quot;", "'").remove('\\').remove('&').replace("url", "none", Qt::CaseInsensitive);
@@ -247,9 +249,9 @@ private:
             return wideSpans < 2000 ? std::optional(cells) : std::nullopt;
         }
         if (name == "align" && !mayFloat && (tag == "img" || tag == "table")) return {};
-        if (pictures == Pictures::Any) return value;
-        if (name == "background") return {};
         const QString address = value.trimmed();
+        if (name == "background" && (pictures != Pictures::Any || !beginsWith(address, {"cid:", "data:"}))) return {};
+        if (pictures == Pictures::Any) return value;
         if (name == "href" && !beginsWith(address, {"http:", "https:", "ftp:", "mailto:", "cid:"})) return {};
         return value;
     }
@@ -316,6 +318,21 @@ private:
 }  // namespace
 
 QString tamed(const QString &html, Pictures pictures) { return Writer(Reader(html).pieces(), pictures).html(); }
+
+QString withTags(const QString &html, const std::function<void(QString &tag)> &change) {
+    static const QRegularExpression tag("<[^>]*>");
+    QString result;
+    int done = 0;
+    for (auto tags = tag.globalMatch(html); tags.hasNext();) {
+        const QRegularExpressionMatch match = tags.next();
+        result += html.midRef(done, match.capturedStart() - done);
+        QString changed = match.captured();
+        change(changed);
+        result += changed;
+        done = match.capturedEnd();
+    }
+    return result + html.midRef(done);
+}
 
 QString wordsOf(const QString &html) {
     QTextDocument page;

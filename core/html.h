@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QString>
+#include <functional>
 
 // Which pictures a text keeps, and with them all that is fetched from elsewhere when the text is shown or sent. Links
 // that run something go with those.
@@ -15,6 +16,9 @@ enum class Pictures {
 // that doesn't stand in the program itself goes through here before it is set; a page that the editor wrote comes out
 // as it was.
 QString tamed(const QString &html, Pictures pictures = Pictures::Any);
+
+// Changes the tags and leaves the words alone. For HTML that Qt wrote, whose words hold neither "<" nor ">".
+QString withTags(const QString &html, const std::function<void(QString &tag)> &change);
 
 QString wordsOf(const QString &html);  // without formats, one line for each paragraph
 QString tipOf(const QString &html);    // its beginning, for a tool tip

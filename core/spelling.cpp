@@ -6,7 +6,14 @@
 #include <QFile>
 #include <QTextCodec>
 #include <algorithm>
+#include <csignal>
+#include <functional>
 #include <hunspell.hxx>
+#ifdef Q_OS_UNIX
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+#endif
 
 #include "core/failure.h"
 #include "core/paths.h"
@@ -26,6 +33,27 @@ QByteArray contents(archive *tar) {
     return data;
 }
 
+// Hunspell trusts its files, and damaged ones bring the program down or keep it busy for ever. A copy of the program
+// tries them first.
+bool survives(const std::function<void()> &trial) {
+#ifdef Q_OS_UNIX
+    const pid_t copy = fork();
+    if (copy == 0) {
+        const rlimit none = {0, 0}, seconds = {5, 5};
+        setrlimit(RLIMIT_CORE, &none);
+        setrlimit(RLIMIT_CPU, &seconds);
+        for (const int crash : {SIGSEGV, SIGBUS, SIGABRT, SIGFPE, SIGILL}) signal(crash, SIG_DFL);
+        trial();
+        _exit(0);
+    }
+    int status = 0;
+    return copy < 0 || (waitpid(copy, &status, 0) == copy && WIFEXITED(status) && WEXITSTATUS(status) == 0);
+#else
+    trial();
+    return true;
+#endif
+}
+
 }  // namespace
 
 void unpackDictionary(const QString &archive, const QString &LangSpec, const QString &folder) {
@@ -37,6 +65,7 @@ void unpackDictionary(const QString &archive, const QString &LangSpec, const QSt
     // Nothing is written before the whole archive has been read and found good.
     QVector<std::pair<QString, QByteArray>> files;
     archive_entry *entry;
+    qint64 unpacked = 0;
     int state = archive_read_open_filename(tar.get(), QFile::encodeName(archive).constData(), 1 << 16);
     while (state == ARCHIVE_OK || state == ARCHIVE_WARN) {
         state = archive_read_next_header(tar.get(), &entry);
@@ -48,6 +77,9 @@ void unpackDictionary(const QString &archive, const QString &LangSpec, const QSt
                 throw Failure(
                     QString("This dictionary was not opened: its archive names a file outside its own folder, %1.")
                         .arg(path));
+        // Whatever is passed over is unpacked, too. The largest dictionaries have some 20 MB.
+        unpacked += qMax<qint64>(0, archive_entry_size(entry));
+        if (unpacked > 200'000'000) throw Failure("This dictionary was not opened: it is far too large for one.");
         if (name.startsWith("./")) name.remove(0, 2);
         if (name == LangSpec + ".dic" || name == LangSpec + ".aff") files.append({name, contents(tar.get())});
     }
@@ -65,7 +97,16 @@ SpellDictionary::SpellDictionary(const QString &folder, const QString &LangSpec)
         QFile file(path);
         if (!file.open(QFile::ReadOnly) || file.size() == 0) throw Failure(QString("%1 is missing.").arg(path));
     }
-    hunspell = std::make_unique<Hunspell>(QFile::encodeName(affixes).constData(), QFile::encodeName(words).constData());
+    const QByteArray affixFile = QFile::encodeName(affixes), wordFile = QFile::encodeName(words);
+    const bool works = survives([&] {
+        Hunspell trial(affixFile.constData(), wordFile.constData());
+        for (const std::string word : {"a", "wrold", "unbelievably", "Haustuer-schluessels"}) {
+            trial.spell(word);
+            trial.suggest(word);
+        }
+    });
+    if (!works) throw Failure(QString("The dictionary %1 is damaged.").arg(LangSpec));
+    hunspell = std::make_unique<Hunspell>(affixFile.constData(), wordFile.constData());
     codec =
         QTextCodec::codecForName(QByteArray::fromStdString(hunspell->get_dict_encoding()).replace("microsoft-", ""));
     if (!codec) codec = QTextCodec::codecForName("ISO-8859-1");

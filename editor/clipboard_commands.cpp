@@ -17,6 +17,7 @@ namespace {
 // Inserts the formatted or plain text of the clipboard. False when it holds none, but perhaps a picture.
 bool pasteText(KavettaM &w, QTextEdit *editor) {
     const QMimeData *clipboard = QApplication::clipboard()->mimeData();
+    if (!clipboard->urls().value(0).toLocalFile().isEmpty()) return false;  // a file manager adds the address as text
     if (clipboard->hasHtml()) {
         const QTextDocumentFragment text = harmless(clipboard->html());
         if (text.isEmpty()) return false;

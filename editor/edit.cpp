@@ -185,6 +185,15 @@ void Edit::leaveLists(QTextCursor cursor) {
     cursor.mergeBlockFormat(atMargin);
 }
 
+QTextCursor Edit::paragraphs(const QTextEdit *editor) {
+    QTextCursor cursor = editor->textCursor();
+    const int start = cursor.selectionStart(), end = cursor.selectionEnd();
+    if (start == end || cursor.document()->findBlock(end).position() != end) return cursor;
+    cursor.setPosition(start);
+    cursor.setPosition(end - 1, QTextCursor::KeepAnchor);
+    return cursor;
+}
+
 void Edit::InsertAsLink(KavettaM &w) {
     QTextEdit *editor = editorAbove(w);
     const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();

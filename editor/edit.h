@@ -44,6 +44,10 @@ void connectInput(QTextEdit *editor);
 QTextListFormat listFormat(QTextListFormat::Style style);
 void leaveLists(QTextCursor cursor);  // the paragraphs that it touches
 
+// What is selected, for commands that change paragraphs. A triple click selects up to the beginning of the next one,
+// which the user doesn't mean.
+QTextCursor paragraphs(const QTextEdit *editor);
+
 void InsertAsLink(KavettaM &w);  // to the object selected in the tree
 void InsertAsURL(KavettaM &w);
 void InsertDateTimeStamp(KavettaM &w);

@@ -46,7 +46,7 @@ void showFormat(KavettaM &w) {
 void indent(KavettaM &w, int direction) {
     QTextEdit *editor = Edit::editorAbove(w);
     if (!editor) return;
-    QTextCursor cursor = editor->textCursor();
+    QTextCursor cursor = Edit::paragraphs(editor);
     QTextBlockFormat margin;
     const double moved = cursor.blockFormat().leftMargin() + direction * editor->document()->indentWidth();
     margin.setLeftMargin(qBound(0.0, moved, 800.0));
@@ -56,7 +56,7 @@ void indent(KavettaM &w, int direction) {
 void toggleList(KavettaM &w, QTextListFormat::Style style) {
     QTextEdit *editor = Edit::editorAbove(w);
     if (!editor) return;
-    QTextCursor cursor = editor->textCursor();
+    QTextCursor cursor = Edit::paragraphs(editor);
     cursor.beginEditBlock();
     if (cursor.currentList())
         Edit::leaveLists(cursor);
@@ -77,7 +77,11 @@ void toggleScript(KavettaM &w, QTextCharFormat::VerticalAlignment alignment) {
 }
 
 void align(KavettaM &w, Qt::Alignment alignment) {
-    if (QTextEdit *editor = Edit::editorAbove(w)) editor->setAlignment(alignment);
+    QTextEdit *editor = Edit::editorAbove(w);
+    if (!editor) return;
+    QTextBlockFormat format;
+    format.setAlignment(alignment);
+    Edit::paragraphs(editor).mergeBlockFormat(format);
 }
 
 // The color chosen last shows beside its button.
@@ -231,18 +235,10 @@ void KavettaM::on_actionInsertSignature_triggered(bool) {
 QString KavettaM::RemoveEmptyLinesFromDoc(QTextDocument *pDocument) {
     QString html = pDocument->toHtml();
     html.replace("></p>", ">&nbsp;</p>").replace("><br /></span>", "> </span>");
-    static const QRegularExpression tag("<[^>]*>");  // what the user wrote holds neither sign
-    QString result;
-    int done = 0;
-    for (auto tags = tag.globalMatch(html); tags.hasNext();) {
-        const QRegularExpressionMatch match = tags.next();
-        result += html.midRef(done, match.capturedStart() - done);
-        result += match.captured()
-                      .replace("margin-bottom:12px;", "margin-bottom:0px;")
-                      .replace("margin-top:12px;", "margin-top:0px;")
-                      .replace("font-weight:600", "font-weight:700")
-                      .replace("font-weight:680", "font-weight:700");
-        done = match.capturedEnd();
-    }
-    return result + html.midRef(done);
+    return withTags(html, [](QString &tag) {
+        tag.replace("margin-bottom:12px;", "margin-bottom:0px;")
+            .replace("margin-top:12px;", "margin-top:0px;")
+            .replace("font-weight:600", "font-weight:700")
+            .replace("font-weight:680", "font-weight:700");
+    });
 }

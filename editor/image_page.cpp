@@ -190,8 +190,10 @@ void Image::ResizeApply(KavettaM &w) {
     QBuffer encoded;
     if (!picture.save(&encoded, target.format) || encoded.data().isEmpty())
         throw Failure("There is no picture to store. The stored one stays as it was.");
-    const QByteArray data =
-        Encrypt::isEncrypted(row[1].toByteArray()) ? Encrypt::EncryptData(w, encoded.data()) : encoded.data();
+    const QByteArray before = row[1].toByteArray();
+    const QByteArray data = Encrypt::isEncrypted(before)
+                                ? Encrypt::EncryptData(w, encoded.data(), Encrypt::passwordOf(w, before))
+                                : encoded.data();
     db.run(
         "update BinObj set binDisplayName=:name, binOrgFileName=:name, binFormatType=:format, binSize=:binSize, "
         "binData=:binData where binID=:binID",

@@ -44,6 +44,17 @@ private:
             caret.endEditBlock();
             return true;
         }
+        if (key->matches(QKeySequence::InsertParagraphSeparator) && caret.blockFormat().pageBreakPolicy()) {
+            caret.beginEditBlock();
+            caret.insertBlock();  // only the first of the two begins a page
+            QTextBlockFormat format = caret.blockFormat();
+            format.clearProperty(QTextFormat::PageBreakPolicy);
+            caret.setBlockFormat(format);
+            caret.endEditBlock();
+            editor->setTextCursor(caret);
+            editor->ensureCursorVisible();
+            return true;
+        }
         const QString text = key->text();
         if (text.isEmpty() || !text[0].isPrint() || key->modifiers() & (Qt::ControlModifier | Qt::MetaModifier))
             return false;

@@ -2,7 +2,7 @@
 
 #include <QBuffer>
 #include <QClipboard>
-#include <QFile>
+#include <QFileInfo>
 #include <QGuiApplication>
 #include <QMimeData>
 #include <QTextEdit>
@@ -112,9 +112,8 @@ void Edit::PasteImageFromMime(KavettaM &w, const QMimeData *mimeData) {
     if (item && mimeData->formats().value(0) == "application/x-qabstractitemmodeldatalist")
         isImage(itemType(item)) && itemType(item) != Entry::Image ? InsertImage(w) : InsertAsLink(w);
 
-    const QStringList shownInTexts = {".bmp", ".gif", ".jpg", ".png"};
-    if (std::any_of(shownInTexts.begin(), shownInTexts.end(),
-                    [&](const QString &extension) { return path.toLower().indexOf(extension) > 0; })) {
+    const QStringList shownInTexts = {"bmp", "gif", "jpeg", "jpg", "png"};
+    if (shownInTexts.contains(QFileInfo(path).suffix().toLower())) {
         QFile file(path);
         file.open(QIODevice::ReadOnly);
         picture = decodePicture(file.readAll());

@@ -75,9 +75,8 @@ void mark(const QTextCursor &word, bool wrong) {
         const int start = qMax(it.fragment().position(), word.selectionStart());
         const int end = qMin(it.fragment().position() + it.fragment().length(), word.selectionEnd());
         const QTextCharFormat old = it.fragment().charFormat();
-        if (start < end && !old.isImageFormat())
-            changes.append({start, end, wrong ? misspelled(old) : wellSpelled(old)});
-        if (!changes.isEmpty() && changes.last().format == old) changes.removeLast();
+        const QTextCharFormat format = wrong ? misspelled(old) : wellSpelled(old);
+        if (start < end && !old.isImageFormat() && format != old) changes.append({start, end, format});
     }
     if (changes.isEmpty()) return;
 
@@ -143,10 +142,13 @@ void KavettaM::SpellCheck() {
     if (!flgSpellCheck || !editor || editor->isReadOnly() || editor->document()->isRedoAvailable()) return;
     const QTextCursor caret = editor->textCursor();
     QTextCursor word = wordAt(caret);
-    const bool behind = !word.hasSelection();
-    if (behind && word.movePosition(QTextCursor::PreviousWord)) word = wordAt(word);
+    if (word.hasSelection()) mark(word, !Dict->knows(word.selectedText()));
+    if (word.selectionStart() < caret.position()) return;
+
+    // A word was written here, and now the caret stands behind it, perhaps before the next one.
+    word = caret;
+    if (word.movePosition(QTextCursor::PreviousWord)) word = wordAt(word);
     mark(word, !Dict->knows(word.selectedText()));
-    if (!behind) return;
 
     // What is written behind a word starts with its look, but it does not belong to it.
     word.setPosition(word.selectionEnd());

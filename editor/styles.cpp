@@ -58,7 +58,7 @@ std::optional<Style> readStyle(KavettaM &w, const QVariant &smID) {
 }
 
 void apply(QTextEdit *editor, const Style &style) {
-    QTextCursor cursor = editor->textCursor();
+    QTextCursor cursor = Edit::paragraphs(editor);
     cursor.beginEditBlock();
     Edit::mergeFormat(editor, style.characters);
     Edit::leaveLists(cursor);

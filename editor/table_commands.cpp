@@ -140,7 +140,9 @@ void KavettaM::on_actionMergeTableCells_triggered(bool) {
 void KavettaM::on_actionSplitTableCell_triggered(bool) {
     const Place at = caret(*this);
     const auto columns = at ? askCount(*this, GetMsgHTML(3158)) : std::nullopt;
-    if (columns) at.table->splitCell(at.cell.row(), at.cell.column(), 1, qBound(1, *columns, mostColumns));
+    if (!columns) return;
+    const int kept = qMax(1, at.cell.columnSpan() - qMax(1, *columns) + 1);  // the width of the first part
+    at.table->splitCell(at.cell.row(), at.cell.column(), 1, kept);
 }
 
 void KavettaM::on_actionTableBordersHide_triggered(bool) {

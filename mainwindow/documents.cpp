@@ -190,9 +190,14 @@ void Doc::SaveDoc(KavettaM &w) {
     const int docType = gui.chkDocEditSaveAsNote->isChecked() ? Entry::Note : Entry::Document;
     const bool encrypt = gui.chkDocEditEncrypt->isChecked();
     QString data = gui.txtDocEditor->document()->toHtml("utf-8");
-    if (encrypt) data = QString::fromUtf8(Encrypt::EncryptData(w, data.toUtf8()));
 
     Database db(w.DBName);
+    QString password;
+    if (encrypt) {
+        const QVariant before = db.value("select docData from DocObj where docID=:DBID", {{"DBID", DBID}});
+        password = Encrypt::passwordOf(w, before.toByteArray());
+        data = QString::fromUtf8(Encrypt::EncryptData(w, data.toUtf8(), password));
+    }
     QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
     const QVariant owner = item && item->parent()
                                ? itemId(item->parent())
@@ -220,5 +225,5 @@ void Doc::SaveDoc(KavettaM &w) {
         item->setData(0, TypeRole, docType);
         if (docType == Entry::Note) KVTree::ChangeIcon(w, "_note.png");
     }
-    if (encrypt && !Encrypt::EncryptTreeItem(w, DBID, docType, w.PasswdPrivate)) message(w, 3023);  // its pictures
+    if (encrypt && !Encrypt::EncryptTreeItem(w, DBID, docType, password)) message(w, 3023);  // its pictures
 }

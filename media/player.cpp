@@ -3,6 +3,7 @@
 #include <vlc/vlc.h>
 
 #include <QLibrary>
+#include <QUrl>
 
 struct Player::Library {
     QLibrary file{"vlc", 5};
@@ -21,7 +22,8 @@ std::unique_ptr<Player> Player::create(const QString &proxy) {
     player->vlc = std::make_unique<Library>();
     Library *vlc = player->vlc.get();
     if (!vlc->file.load()) return nullptr;
-    if (!proxy.isEmpty()) qputenv("http_proxy", proxy.toUtf8());  // the library has no option for it any more
+    // The library has no option for it any more. Every program that is started later sees it too, so no password.
+    if (!proxy.isEmpty()) qputenv("http_proxy", QUrl(proxy).toEncoded(QUrl::RemoveUserInfo));
     const char *options[] = {"--no-xlib", "--quiet"};
     vlc->instance = VLC(libvlc_new)(2, options);
     if (!vlc->instance) return nullptr;

@@ -19,24 +19,35 @@ static const QString noPassword = "PasswdDidNotMatch";
 bool Encrypt::isEncrypted(const QByteArray &stored) { return stored.startsWith(mark); }
 
 static QByteArray encrypted(const QByteArray &plain, const QString &password) {
+    if (password.isEmpty() || password == noPassword) throw Failure(GetMsgHTML(3053), Failure::Html);
     const auto message = GnuPG::encrypt(plain, password);
     if (!message) throw Failure(GetMsgHTML(3023), Failure::Html);
     return mark + *message;
 }
 
-QByteArray Encrypt::EncryptData(KavettaM &w, const QByteArray &plain) {
-    if (w.PasswdPrivate == noPassword) throw Failure(GetMsgHTML(3053), Failure::Html);
-    return encrypted(plain, w.PasswdPrivate);
+QByteArray Encrypt::EncryptData(KavettaM &w, const QByteArray &plain, const QString &password) {
+    return encrypted(plain, password.isEmpty() ? w.PasswdPrivate : password);
+}
+
+static QStringList passwords(const KavettaM &w) {  // what was encrypted for sharing has the second
+    QStringList known = {w.PasswdPrivate, w.PasswdPublic};
+    known.removeAll(noPassword);
+    known.removeDuplicates();
+    return known;
+}
+
+QString Encrypt::passwordOf(KavettaM &w, const QByteArray &stored) {
+    if (isEncrypted(stored))
+        for (const QString &password : passwords(w))
+            if (GnuPG::decrypt(stored.mid(mark.size()), password)) return password;
+    return w.PasswdPrivate;
 }
 
 std::optional<QByteArray> Decrypt::DecryptData(KavettaM &w, const QByteArray &stored, OnFailure onFailure) {
     if (!Encrypt::isEncrypted(stored)) return stored;
-    QStringList passwords = {w.PasswdPrivate, w.PasswdPublic};  // what was encrypted for sharing has the second
-    passwords.removeAll(noPassword);
-    passwords.removeDuplicates();
-    for (const QString &password : passwords)
+    for (const QString &password : passwords(w))
         if (auto plain = GnuPG::decrypt(stored.mid(mark.size()), password)) return plain;
-    if (onFailure == OnFailure::Tell) message(w, passwords.isEmpty() ? 3053 : 9101);
+    if (onFailure == OnFailure::Tell) message(w, passwords(w).isEmpty() ? 3053 : 9101);
     return {};
 }
 

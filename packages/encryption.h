@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QByteArray>
+#include <QString>
 #include <optional>
 
 class KavettaM;
@@ -10,8 +11,12 @@ class KavettaM;
 namespace Encrypt {
 
 bool isEncrypted(const QByteArray &stored);
-// The marked value. Throws when there is none, so that nothing which was to be encrypted is ever stored in the clear.
-QByteArray EncryptData(KavettaM &w, const QByteArray &plain);
+// The password that opens the stored value, for what takes its place: what was encrypted for sharing stays so. For a
+// plain value it is the private one.
+QString passwordOf(KavettaM &w, const QByteArray &stored);
+// The marked value, with the private password unless another one is named. Throws when there is none, so that nothing
+// which was to be encrypted is ever stored in the clear.
+QByteArray EncryptData(KavettaM &w, const QByteArray &plain, const QString &password = {});
 // Encrypts in place what is still plain of an object and of the files that it owns. False when some of it stayed plain.
 bool EncryptTreeItem(KavettaM &w, int DBID, int IDType, const QString &password);
 

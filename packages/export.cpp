@@ -9,6 +9,7 @@
 
 #include "core/database.h"
 #include "core/formats.h"
+#include "core/html.h"
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/paths.h"
@@ -16,6 +17,7 @@
 #include "mail/vcard.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "packages/encryption.h"
 #include "transfer/import_files.h"
 #include "tree/removal.h"
 #include "tree/tree.h"
@@ -42,17 +44,9 @@ bool isTaken(KavettaM &w, const QString &file) {
 void writeOwnedFiles(KavettaM &w, int DBID, const QString &folder) {
     Database db(w.DBName);
     for (const Row &owned : db.rows("select binID from binObj where binBelongsToID=:DBID", {{"DBID", DBID}}))
-        writeFile(folder + owned[0].toString() + ".html",
-                  db.value("select binData from binObj where binID=:binID", {{"binID", owned[0]}}).toByteArray(),
-                  Existing::Replace);
-}
-
-// What the object's format says. Files of a kind that the program doesn't know keep the ending that they came with.
-QString extensionOf(const QString &format, int type, const QString &orgFileName) {
-    if (type == Entry::Package) return GetFormatType("_kvpackage").FileExt;
-    const QString extension = format.section(',', 1, 1), original = QFileInfo(orgFileName).suffix();
-    if (extension.isEmpty() || extension == "bin") return '.' + (original.isEmpty() ? "bin" : original);
-    return '.' + extension;
+        if (const auto data = Decrypt::DecryptData(
+                w, db.value("select binData from binObj where binID=:binID", {{"binID", owned[0]}}).toByteArray()))
+            writeFile(folder + owned[0].toString() + ".html", *data, Existing::Replace);
 }
 
 // Makes a file object of the cards and hangs it below the item that they come from.
@@ -117,27 +111,32 @@ void SaveAs(KavettaM &w, const QTextDocument &pDocument, const QString &pDocTitl
 }
 
 QString SaveAsPrepare(QString HTMLBody) {
-    const char *const replacements[][2] = {
-        {"<meta name=\"qrichtext\" content=\"1\" />",
-         "<meta name=\"qrichtext\" content=\"1\" />\n<meta charset=\"utf-8\" />\n"},
-        {"<html>", "<html>\n"},
-        {"<head>", "<head>\n"},
-        {"</style>", "</style>\n"},
-        {"</head>", "</head>\n"},
+    const char *const inTags[][2] = {
         {"margin-left:0px; margin-right:0px; -qt-block-indent:0; text-indent:0px;", ""},
         {"font-family:'",
          "font-family:'DejaVu Sans','Bitstream Vera Sans','Arial','Verdana','sans-serif','Sans Serif','"},
         {"-qt-paragraph-type:empty;", ""},
-        {"></p>", ">&nbsp;</p>"},
-        {"><br /><br /><br />", "><br />"},
-        {"><br /><br />", "><br />"},
         {"margin-bottom:12px;", "margin-bottom:0px;"},
         {"margin-top:12px;", "margin-top:0px;"},
         {"font-weight:600", "font-weight:700"},
         {"font-weight:680", "font-weight:700"},
         {"-qt-block-indent:0;", ""},
     };
-    for (const auto &[before, after] : replacements) HTMLBody.replace(before, after);
+    const char *const ofTags[][2] = {
+        {"<meta name=\"qrichtext\" content=\"1\" />",
+         "<meta name=\"qrichtext\" content=\"1\" />\n<meta charset=\"utf-8\" />\n"},
+        {"<html>", "<html>\n"},
+        {"<head>", "<head>\n"},
+        {"</style>", "</style>\n"},
+        {"</head>", "</head>\n"},
+        {"></p>", ">&nbsp;</p>"},
+        {"><br /><br /><br />", "><br />"},
+        {"><br /><br />", "><br />"},
+    };
+    HTMLBody = withTags(HTMLBody, [&](QString &tag) {
+        for (const auto &[before, after] : inTags) tag.replace(before, after);
+    });
+    for (const auto &[before, after] : ofTags) HTMLBody.replace(before, after);
     return HTMLBody;
 }
 
@@ -154,7 +153,9 @@ bool SaveBinDataAs(KavettaM &w, const QString &DirName, int DBID, int tvType, co
             file = db.row("select binFormatType, binOrgFileName, binData from binObj where binID=:DBID", values);
     }
     if (file.isEmpty()) return true;
-    const QString extension = extensionOf(file[0].toString(), tvType, file[1].toString());
+    const QString extension = tvType == Entry::Package
+                                  ? GetFormatType("_kvpackage").FileExt
+                                  : fileEnding(file[0].toString(), file[1].toString(), DisplayName);
     QString name = FileSanatize(DisplayName);
     if (!name.endsWith(extension)) name += extension;
     name = shortFileName(name);

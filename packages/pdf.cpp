@@ -5,15 +5,19 @@
 #include <QPdfWriter>
 #include <QTextBlock>
 #include <QTextDocumentFragment>
+#include <QTextTable>
 #include <QWebEngineView>
 #include <memory>
 
+#include "core/database.h"
+#include "core/kinds.h"
 #include "core/names.h"
 #include "core/paths.h"
 #include "editor/edit.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "packages/encryption.h"
 #include "transfer/watched_folder.h"
 #include "tree/tree.h"
 
@@ -79,6 +83,36 @@ void fitPictures(QTextDocument &pages) {
     }
 }
 
+// A table may be as wide as the user made it. Where its words need more room than the paper has, all gets smaller.
+void fitTables(QTextDocument &pages) {
+    const QSizeF paper = pages.pageSize();
+    const auto isTooWide = [&] {
+        return pages.documentLayout()->documentSize().width() > pages.pageSize().width() + 1;
+    };
+    if (!isTooWide()) return;
+    QVector<QTextFrame *> frames = {pages.rootFrame()};
+    for (int i = 0; i < frames.size(); ++i) {
+        frames += frames[i]->childFrames().toVector();
+        auto *table = qobject_cast<QTextTable *>(frames[i]);
+        if (!table) continue;
+        QTextTableFormat format = table->format();
+        format.setWidth(QTextLength(QTextLength::PercentageLength, 100));
+        format.clearColumnWidthConstraints();
+        table->setFormat(format);
+    }
+    constexpr int smallest = 4;  // a quarter of the size: nobody reads less
+    for (double factor = 1.1; isTooWide() && factor < smallest; factor *= 1.1) pages.setPageSize(paper * factor);
+}
+
+// The text as it is stored, which tells whether it is encrypted, and with which password
+QByteArray storedText(KavettaM &w, int DBID) {
+    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
+    const Kind &kind = kindOf(item ? itemType(item) : int(Entry::Document));
+    if (kind.encrypted.isEmpty()) return {};
+    const QString sql = QString("select %1 from %2 where %3=:DBID").arg(kind.encrypted[0], kind.table, kind.key);
+    return Database(w.DBName).value(sql, {{"DBID", DBID}}).toByteArray();
+}
+
 void writeWebPage(KavettaM &w) {
     QWebEnginePage *page = w.GetActiveWeb().second->page();
     const QString file = tmpDir() + shortFileName(FileSanatize(page->title()) + ".pdf");
@@ -104,10 +138,14 @@ void PDF::Writer(KavettaM &w, const QString &PaperSize) {
     KVTree::WhereAmI(w);
     if (w.KVGui.tabMainR->currentWidget() == w.KVGui.tabInternet) return writeWebPage(w);
     const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
+    const Edit::ActiveEditor active = Edit::GetActiveEditor(w);
     const QTextEdit *editor = Edit::editorAbove(w);
     if (!item || !editor) return;
     const QString title = FileSanatize(item->text(0));
-    const QByteArray pdf = Render(*editor, paperOf(PaperSize, title), title);
+    QByteArray pdf = Render(*editor, paperOf(PaperSize, title), title);
+    const QByteArray text = storedText(w, active.DBID);
+    const bool willBeEncrypted = editor == w.KVGui.txtDocEditor && w.KVGui.chkDocEditEncrypt->isChecked();
+    if (Encrypt::isEncrypted(text) || willBeEncrypted) pdf = Encrypt::EncryptData(w, pdf, Encrypt::passwordOf(w, text));
     AddFileToTree(w, itemId(item), shortFileName(title + ".pdf"), pdf, "_pdf.png");
 }
 
@@ -126,6 +164,7 @@ QByteArray PDF::Render(const QTextEdit &editor, QPageSize::PageSizeId size, cons
     pages->documentLayout()->setPaintDevice(editor.viewport());
     pages->setPageSize(printer.pageLayout().paintRect(QPageLayout::Point).size() * editor.logicalDpiX() / 72);
     fitPictures(*pages);
+    fitTables(*pages);
     pages->print(&printer);
     return file.data();
 }

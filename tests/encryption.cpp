@@ -2,6 +2,8 @@
 #include "core/kinds.h"
 #include "core/paths.h"
 #include "packages/encryption.h"
+#include "mainwindow/objects.h"
+#include "packages/gnupg.h"
 #include "tests/window.h"
 #include "tree/tree.h"
 
@@ -11,6 +13,7 @@ class Encryption : public QObject, protected Program {
 
 private slots:
     void onlyThePasswordsOpenIt();
+    void sharedPagesStayShared();
     void failuresLoseNothing();
 
 private:
@@ -97,6 +100,30 @@ void Encryption::onlyThePasswordsOpenIt() {
         QCOMPARE(read("select docData from DocObj where docID = :id", note), "closed");
         QVERIFY(answers.said.last().contains("could not be decrypted"));
     }
+}
+
+void Encryption::sharedPagesStayShared() {
+    start();
+    addBranch();
+    setPasswords();
+    {
+        DialogAnswers answers({"ok"});
+        gui().actionEncryptForSharing->trigger();
+    }
+    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(note));
+    KVObject::EditObj(w(), false);
+    gui().txtDocEditor->append("and 2 west");
+    gui().btnSaveDoc->click();
+    gui().actionPDFA4->trigger();
+    const int marked = int(strlen("<encrypted>"));
+    const auto opened = [&](const char *sql) {
+        return GnuPG::decrypt(db().value(sql).toByteArray().mid(marked), "ours");
+    };
+    QVERIFY(opened("select docData from DocObj where docData like '<enc%' order by docModDate desc, docID desc")
+                .value_or("")
+                .contains("2 west"));
+    QVERIFY(opened("select binData from binObj where binType=210").value_or("").startsWith("%PDF"));
+    QVERIFY_EXCEPTION_THROWN(Encrypt::EncryptData(w(), "x", "PasswdDidNotMatch"), Failure);
 }
 
 void Encryption::failuresLoseNothing() {

@@ -94,7 +94,9 @@ void Export::picturesFitThePage() {
     QBuffer png;
     photo.save(&png, "PNG");
     addFile(Root::Images, 5001, "Wide", 503, "image/png,png,503,1", png.data());
-    edit(5000, "Photo", "<p><img src=\"cid:5001\"></p>");
+    edit(5000, "Photo",
+         "<p><img src=\"cid:5001\"></p><table width=\"3000\"><tr>" + QString("<td>Unbreakable</td>").repeated(20) +
+             "<td bgcolor=\"#0000ff\">Blue</td></tr></table>");
     gui().actionPDFA4->trigger();
 
     QProcess painter;
@@ -103,10 +105,15 @@ void Export::picturesFitThePage() {
     painter.closeWriteChannel();
     painter.waitForFinished();
     const QImage page = QImage::fromData(painter.readAllStandardOutput());
-    int red = 0;
+    int red = 0, blue = 0;
     for (int y = 0; y < page.height(); ++y)
-        for (int x = 0; x < page.width(); ++x) red += page.pixelColor(x, y).green() < 50;
+        for (int x = 0; x < page.width(); ++x) {
+            const QColor color = page.pixelColor(x, y);
+            red += color.red() > 200 && color.green() < 50;
+            blue += color.blue() > 200 && color.green() < 50;
+        }
     QVERIFY(red > 100);
+    QVERIFY(blue > 5);
 }
 
 void Export::papers() {
@@ -159,7 +166,8 @@ void Export::documentsAsFiles() {
     red.save(&png, "PNG");
     addFile(Root::Images, 5001, "Red", 503, "image/png,png,503,1", png.data());
     db().run("update binObj set binBelongsToID=5000 where binID=5001");
-    edit(5000, "Sea: 1/2", "<p>\u4f60 Sand<img src=\"cid:5001\"><a href=\"cid:50011\">elsewhere</a></p>");
+    edit(5000, "Sea: 1/2",
+         "<p>\u4f60 Sand font-weight:600<img src=\"cid:5001\"><a href=\"cid:50011\">elsewhere</a></p>");
     {
         DialogAnswers answers(
             {folder.path(), "ok", folder.path(), "ok", folder.path(), "ok", "ok", folder.path(), "cancel"});
@@ -174,7 +182,7 @@ void Export::documentsAsFiles() {
     QCOMPARE(contents("5001.html"), png.data());
     const QString html = contents("Sea_ 1_2_5000.html");
     QVERIFY(html.contains("<meta charset=\"utf-8\" />"));
-    QVERIFY(html.contains("\u4f60 Sand"));
+    QVERIFY(html.contains("\u4f60 Sand font-weight:600"));
     QVERIFY(html.contains("src=\"5001.html\""));
     QVERIFY(html.contains("href=\"50011.html\""));
     QCOMPARE(w().LastUsedSaveAsDir, folder.path() + '/');

@@ -6,7 +6,9 @@
 
 #include "core/html.h"
 #include "core/kinds.h"
+#include "core/paths.h"
 #include "core/pictures.h"
+#include "core/spelling.h"
 #include "editor/richtext.h"
 #include "mainwindow/objects.h"
 #include "tests/window.h"
@@ -23,6 +25,7 @@ private slots:
     void goodTextStays();
     void takenOverTextFetchesNothing();
     void pictures();
+    void dictionaries();
 };
 
 // Tells whether anybody opened a file of the folder.
@@ -178,6 +181,23 @@ void Hostile::pictures() {
     QVERIFY(decodePicture("<svg xmlns='http://www.w3.org/2000/svg' width='9' height='9'/>").isNull());
     QVERIFY(decodePicture(encoded({8000, 8000}, "PNG"), mostPixelsInText).isNull());
     QVERIFY(decodePicture("").isNull());
+}
+
+void Hostile::dictionaries() {
+    const QTemporaryDir folder;
+    const QString path = folder.path() + '/';
+    writeFile(path + "xx.aff", "PHONE 2\n");
+    writeFile(path + "xx.dic", "1\nword\n");
+    QVERIFY_EXCEPTION_THROWN(SpellDictionary(path, "xx"), Failure);
+
+    QVERIFY(QFile::resize(path + "xx.dic", 5'000'000'000));
+    QCOMPARE(QProcess::execute("tar", {"-C", path, "-cSzf", path + "bomb.tar", "xx.dic"}), 0);
+    try {
+        unpackDictionary(path + "bomb.tar", "xx", path);
+        QFAIL("unpacked");
+    } catch (const Failure &failure) {
+        QVERIFY(QString(failure.what()).contains("too large"));
+    }
 }
 
 JOURNEY(Hostile)

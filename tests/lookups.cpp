@@ -14,8 +14,8 @@ private slots:
         QTest::addColumn<QString>("extension");
         const char *const cases[][3] = {
             {"Photo.JPG", "image/jpeg,jpg,502,1", ".jpg"},
-            {"c:/pictures/holiday.jpeg", "unknown/binary,bin,900,0", ".bin"},
-            {"jpeg", "unknown/binary,bin,900,0", ".bin"},
+            {"c:/pictures/holiday.jpeg", "image/jpeg,jpg,502,1", ".jpg"},
+            {"jpeg", "image/jpeg,jpg,502,1", ".jpg"},
             {"report.docx", "application/msword,doc,200,0", ".doc"},
             {"docx", "application/vnd.openxmlformats-officedocument.wordprocessingml.document,docx,234,0", ".doc"},
             {"page.html", "text/html,htm,602,0", ".htm"},

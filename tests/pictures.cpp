@@ -73,12 +73,13 @@ void Pictures::showInTextsForGood() {
     const auto copyFile = [&](const QString &path) {
         auto *data = new QMimeData;
         data->setUrls({QUrl::fromLocalFile(path)});
+        data->setText(path);  // as file managers do
         clipboard.setMimeData(data);
     };
     {
         DialogAnswers answers({"ok", "ok", "cancel", "Clip"});
         copyFile(photo);
-        gui().actionEditPasteImage->trigger();
+        QTest::keyClick(gui().txtDocEditor, Qt::Key_V, Qt::ControlModifier);
         copyFile(broken);
         gui().actionEditPasteImage->trigger();
         QVERIFY(answers.said.last().contains("can't be read"));

@@ -67,6 +67,46 @@ private slots:
         QVERIFY(db().value("select docData from DocObj where docDisplayName='Letter'").toString().contains("Milk"));
     }
 
+    void marksGoWithTheFault() {
+        loadDictionary();
+        newDocument();
+        QTest::keyClicks(&editor(), "wrnog ");
+        QTextCharFormat plain;
+        plain.setFontItalic(true);
+        editor().textCursor().insertText("words", plain);
+        caretTo("wrnog");
+        for (int i = 0; i < 5; ++i) QTest::keyClick(&editor(), Qt::Key_Delete);
+        QTest::keyClicks(&editor(), "wrong");
+        QCOMPARE(marked(), QStringList());
+        editor().moveCursor(QTextCursor::Start);
+        QTest::keyClicks(&editor(), "These ");  // until the blank it is one word with the next
+        QCOMPARE(marked(), QStringList());
+        QTest::keyClicks(&editor(), "aer ");
+        QCOMPARE(marked().join("|"), "aer");
+    }
+
+    void commandsKeepToTheirParagraph() {
+        newDocument("one\ntwo\nthree");
+        editor().moveCursor(QTextCursor::Start);
+        editor().moveCursor(QTextCursor::NextBlock, QTextCursor::KeepAnchor);  // as a triple click selects
+        gui().btnListUnorded->click();
+        gui().btnAlignRight->click();
+        gui().btnIndentMore->click();
+        const QTextBlock first = editor().document()->begin(), second = first.next();
+        QVERIFY(first.textList() && first.blockFormat().alignment() == Qt::AlignRight);
+        QVERIFY(!second.textList() && second.blockFormat().alignment() != Qt::AlignRight);
+        QCOMPARE(second.blockFormat().leftMargin(), 0.0);
+
+        editor().moveCursor(QTextCursor::End);
+        gui().actionInsertPageBreak->trigger();
+        QTest::keyClicks(&editor(), "four");
+        QTest::keyClick(&editor(), Qt::Key_Return);
+        QTest::keyClicks(&editor(), "five");
+        const QTextBlock last = editor().document()->lastBlock();
+        QCOMPARE(last.text(), "five");
+        QVERIFY(last.previous().blockFormat().pageBreakPolicy() && !last.blockFormat().pageBreakPolicy());
+    }
+
     void marksWordsWithoutTouchingAnythingElse() {
         loadDictionary();
         newDocument();

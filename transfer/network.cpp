@@ -20,7 +20,7 @@ void InternetMgr::CheckForProxy(KavettaM &w) {
         setting->clear();
     QFile file(GetKavettaPath() + "KavettaProxy.cfg");
     if (!file.open(QIODevice::ReadOnly)) return;
-    const QString content = QString::fromUtf8(file.readAll());
+    const QString content = QString::fromUtf8(file.readAll()).trimmed();  // a last line break is no field
     if (content.contains("NoProxy")) return;
     const QStringList fields = content.split(',');
     w.ProxyUser = fields.value(0);

@@ -5,6 +5,7 @@
 #include <QRegularExpression>
 
 #include "core/database.h"
+#include "core/formats.h"
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/paths.h"
@@ -21,16 +22,6 @@ struct Stored {
     QString name, source, format;
     QByteArray data;
 };
-
-// The format comes with packages of other people too, so it is kept from leading to another folder. Files of a kind
-// that the program doesn't know keep their own extension.
-QString extensionOf(const Stored &object) {
-    static const QRegularExpression unsafe("[^A-Za-z0-9_]");
-    static const QRegularExpression ownExtension("\\.[A-Za-z0-9]{1,10}$");
-    if (object.format.startsWith("unknown/"))
-        if (const auto own = ownExtension.match(object.name); own.hasMatch()) return own.captured();
-    return '.' + object.format.section(',', 1, 1).remove(unsafe);
-}
 
 QString exportName(int DBID, bool encrypted, const QString &treeText, const QString &extension) {
     static const QRegularExpression blanks("[\\s[:cntrl:]]");
@@ -75,7 +66,8 @@ void KavettaM::ShowOrPlayData(int tviType, int DBID) {
 
     // A program may have the file open already, so it is left alone while it holds the same.
     const QString path =
-        (isDatabase ? tmpDir() : WatchDir) + exportName(DBID, encrypted, item->text(0), extensionOf(object));
+        (isDatabase ? tmpDir() : WatchDir) +
+        exportName(DBID, encrypted, item->text(0), fileEnding(object.format, object.source, object.name));
     if (!holds(path, object.data)) {
         if (encrypted || isDatabase)
             QFile::remove(path);
@@ -102,7 +94,7 @@ std::pair<QString, QString> KavettaM::DetectAppToStart(const QString &binDisplay
                                                        const QString &binFormatType) {
     QStringList candidates;
     for (const QString &name : {binDisplayName, binOrgFileName})
-        if (name.contains('.')) candidates << name.section('.', 1, 1);
+        if (name.contains('.')) candidates << name.section('.', -1);
     candidates << (binFormatType.contains(',') ? binFormatType.section(',', 1, 1) : binFormatType.section('_', 1, 1));
     for (const QString &candidate : candidates) {
         const QString extension = '.' + candidate.toLower().trimmed();

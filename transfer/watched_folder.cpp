@@ -105,14 +105,14 @@ void storeEdit(KavettaM &w, const QString &path, int DBID) {
     Database db(w.DBName);
     for (const Kind &kind : allKinds()) {
         if (kind.data.isEmpty()) continue;
-        const QVariant start =
-            db.value(QString("select substr(%1, 1, 11) from %2 where %3=:DBID").arg(kind.data, kind.table, kind.key),
-                     {{"DBID", DBID}});
-        if (!start.isValid()) continue;
-        const bool encrypted = Encrypt::isEncrypted(start.toByteArray());
+        const QVariant before = db.value(
+            QString("select %1 from %2 where %3=:DBID").arg(kind.data, kind.table, kind.key), {{"DBID", DBID}});
+        if (!before.isValid()) continue;
+        QVariant data = bytes;
+        if (Encrypt::isEncrypted(before.toByteArray()))
+            data = QString::fromLatin1(Encrypt::EncryptData(w, bytes, Encrypt::passwordOf(w, before.toByteArray())));
         db.run(QString("update %1 set %2=:data where %3=:DBID").arg(kind.table, kind.data, kind.key),
-               {{"data", encrypted ? QVariant(QString::fromLatin1(Encrypt::EncryptData(w, bytes))) : QVariant(bytes)},
-                {"DBID", DBID}});
+               {{"data", data}, {"DBID", DBID}});
         return;
     }
     throw Refused("It was deleted here while another program had it open. Save it there under a new name to keep it.");
@@ -216,7 +216,11 @@ void recoverEdits(KavettaM &w) {
         QFile mark(folder.filePath() + owner);
         if (folder.ownerId() != geteuid() || !mark.open(QFile::ReadOnly)) continue;
         const int process = mark.readLine().toInt();
-        if (QString::fromUtf8(mark.readAll()) != w.DBName || kill(process, 0) == 0) continue;
+        if (kill(process, 0) == 0) continue;
+        // What was encrypted lies here in the clear, and no edit of it is to be kept.
+        for (const QFileInfo &file : QDir(folder.filePath()).entryInfoList({"_tmpKV_Encrypt*"}, QDir::Files))
+            QFile::remove(file.filePath());
+        if (QString::fromUtf8(mark.readAll()) != w.DBName) continue;
         for (const QFileInfo &file : QDir(folder.filePath()).entryInfoList(QDir::Files)) {
             const int DBID = markedObject(file.fileName());
             if (isLeftover(file.fileName()) || (!DBID && file.fileName().startsWith("_tmpKV_"))) continue;
