@@ -12,20 +12,13 @@ void KavettaM::on_actionNewEmail_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewOnlineRadioStation_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewPackage_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionNewTrack_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionNewTIM_triggered(bool) { notYet(*this); }
-void KavettaM::on_actionNewInvoice_triggered(bool) { notYet(*this); }
 void KavettaM::on_xbtnNewEmail_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnNewTIM_clicked(bool) { notYet(*this); }
-void KavettaM::on_xbtnNewInvoice_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewTrack_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnNewPackage_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnNewTrack_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewEmail_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnNewEmail_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnCreateNewInvoice_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewMovie_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnNewTIM_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnCreateNewTIM_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewOnlineRadioStream_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnCreateNewPlaylist_clicked(bool) { notYet(*this); }
 
@@ -33,14 +26,9 @@ void KavettaM::on_btnCreateNewPlaylist_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSendAndSaveTIM_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveEmail_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveMovie_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnSaveInvoice_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnSaveInvoiceDefaults_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveOnlineRadioStream_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSavePlaylist_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnSaveTrack_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnSaveTIM_clicked(bool) { notYet(*this); }
-
-// Import settings and import commands
 
 // Packager commands
 void KavettaM::on_actionPackagerDeleteTreeItem_triggered(bool) { notYet(*this); }
@@ -62,16 +50,11 @@ void KavettaM::on_btnReceiveMail_clicked(bool) { notYet(*this); }
 void KavettaM::on_btnReceiveMail2_clicked(bool) { notYet(*this); }
 void KavettaM::ReceiveMailStatus() {}
 
-
 // Mail connection tests
 void KavettaM::on_btnTestMailConnection_clicked(bool) { notYet(*this); }
 bool KavettaM::TestIMAPConnection() { return {}; }
 bool KavettaM::TestPOP3Connection() { return {}; }
 bool KavettaM::TestSMTPConnection() { return {}; }
-
-// Address lists
-
-// Address entry fields
 
 // Contact page commands
 void KavettaM::on_btnContactsWriteEmail_clicked(bool) { notYet(*this); }
@@ -123,26 +106,8 @@ void KavettaM::on_btnEmailViewShowImages_clicked(bool) { notYet(*this); }
 // Scan for remote images
 std::pair<QStringList, QStringList> KavettaM::ScanForImageURLs(const QString &) { return {}; }
 
-// Time-item controls
-void KavettaM::on_actionInvite_triggered(bool) { notYet(*this); }
-void KavettaM::on_btnGetCurrentDateTime_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnTIMDelete_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnTIMGetCurrentDateTime_clicked(bool) { notYet(*this); }
-void KavettaM::on_cbxTIMSender_activated(int) {}
-void KavettaM::on_calTIMEdit_clicked() { notYet(*this); }
-void KavettaM::on_calTIMView_clicked() { notYet(*this); }
-void KavettaM::on_calTIMEdit_currentPageChanged() {}
-void KavettaM::on_calTIMView_currentPageChanged() {}
-void KavettaM::on_dteTIMStarts_dateChanged() {}
-void KavettaM::on_lstTIMView_clicked() { notYet(*this); }
-
 // Invoice controls
-void KavettaM::on_actionUseAsInvoice_triggered(bool) { notYet(*this); }
 void KavettaM::on_btnInvoiceMailTo_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnInvoiceDelete_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnCreateInvoiceNext_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnRecalcInvoice_clicked(bool) { notYet(*this); }
-void KavettaM::SaveInvoice() {}
 
 // Embedded player controls
 void KavettaM::on_actionMediaPlay_triggered(bool) { notYet(*this); }

@@ -10,6 +10,9 @@
 #include "mainwindow/documents.h"
 #include "mainwindow/kavettam.h"
 #include "packages/encryption.h"
+#include "planning/time_item.h"
+#include "planning/time_page.h"
+#include "planning/zone.h"
 #include "tree/objecttree.h"
 
 namespace {
@@ -40,7 +43,8 @@ QString previewText(KavettaM &w, int DBID, int type, const QString &name) {
     if (type == Entry::Contact) {
         const Row row =
             db.row("select mcMailAddress, mcNotes from MailContacts where mcID=:DBID limit 1", {{"DBID", DBID}});
-        body = boldName + row.value(0).toString().toHtmlEscaped() + "<br /><br />" + tipOf(decrypted(w, row.value(1), ""));
+        body =
+            boldName + row.value(0).toString().toHtmlEscaped() + "<br /><br />" + tipOf(decrypted(w, row.value(1), ""));
     } else if (type == Entry::Email) {
         const QVariant page = db.value("select moHTMLBody from MailObj where moID=:DBID limit 1", {{"DBID", DBID}});
         body = plainText(decrypted(w, page, "PasswdDidNotMatch"));  // as a document says it
@@ -48,18 +52,11 @@ QString previewText(KavettaM &w, int DBID, int type, const QString &name) {
     } else if (type == Entry::Document) {
         body = paragraphs(Doc::GetDocDataOnly(w, DBID), name);
     } else {
-        const Row row = db.row(
-            "select timStartDate, timStartTime, timEndDate, timEndTime, timHTMLBody from TIMObj "
-            "where timID=:DBID",
-            {{"DBID", DBID}});
-        const auto notes = Decrypt::DecryptData(w, row.value(4).toByteArray(), Decrypt::OnFailure::Silent);
-        if (row.isEmpty() || !notes) return "";
-        const auto localTime = [&](const QString &utc) {
-            return CUTTime(utc.left(2).toInt(), utc.mid(2).toInt(), -w.KVGui.txtOSEnvTZHourOffset->text().toInt(),
-                           -w.KVGui.txtOSEnvTZMinuteOffset->text().toInt());
-        };
-        body = boldName + "Start date/time: " + row[0].toString() + "  " + localTime(row[1].toString()) +
-               "<br />End date/time: " + row[2].toString() + "  " + localTime(row[3].toString()) + "<br /><br />" +
+        const auto item = readTimeItem(db, DBID, zoneOf(w.KVGui));
+        const auto notes = Decrypt::DecryptData(w, item ? item->timHTMLBody.toUtf8() : "", Decrypt::OnFailure::Silent);
+        if (!item || !notes) return "";
+        body = boldName + "Start date/time: " + item->starts.toString("yyyyMMdd  HHmm") +
+               "<br />End date/time: " + item->ends.toString("yyyyMMdd  HHmm") + "<br /><br />" +
                paragraphs(QString::fromUtf8(*notes));
     }
     while (body.endsWith("<br />")) body.chop(6);

@@ -152,6 +152,7 @@ void fillTemplate(QTextDocument &document, const QMap<QString, TemplateValue> &v
             continue;
         }
         const QTextCharFormat look = name.charFormat();
+        name.removeSelectedText();
         if (value->formatted)
             name.insertFragment(over(look, *value->formatted));
         else

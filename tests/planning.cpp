@@ -36,10 +36,11 @@ class Planning : public QObject {
     }
 
 private slots:
+    void initTestCase() { createEmptyDatabase(folder.filePath("Empty.db")); }
     void init() {
         file = folder.filePath("Notes.db");
         QFile::remove(file);
-        createEmptyDatabase(file);
+        QFile::copy(folder.filePath("Empty.db"), file);
     }
 
     void anItemOfSeveralDaysStandsOnEachOnce() {

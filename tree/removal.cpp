@@ -4,7 +4,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
-#include "planning/calendar.h"
+#include "planning/time_page.h"
 #include "tree/tags.h"
 #include "tree/tree.h"
 

@@ -1,0 +1,294 @@
+#include "planning/invoice_page.h"
+
+#include <QDoubleValidator>
+#include <QTextDocument>
+
+#include "core/html.h"
+#include "core/kinds.h"
+#include "lang/texts.h"
+#include "mail/contacts.h"
+#include "mainwindow/documents.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "mainwindow/objects.h"
+#include "mainwindow/pages.h"
+#include "packages/encryption.h"
+#include "planning/invoice.h"
+#include "tree/tree.h"
+
+namespace {
+
+const Opens invoices({Entry::Invoice}, [](KavettaM &w, int DBID) {
+    showPage(w, w.KVGui.stabInvoices);
+    w.KVGui.stabInvoices->setCurrentIndex(0);
+    Invoice::GetInvoiceData(w, DBID);
+});
+const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
+    return {.widget = gui.stabInvoices,
+            .editor = gui.txtCreateInvoiceIntroText,
+            .title = gui.txtCreateInvoiceID,
+            .save = Invoice::SaveInvoice,
+            .besides = {gui.txtCreateInvoiceFor},
+            .lists = {gui.cbxCreateInvoiceFor}};
+});
+
+// Where the decimals begin with a comma, it is written as the point that the calculation reads.
+class NumberValidator : public QDoubleValidator {
+public:
+    explicit NumberValidator(QObject *parent) : QDoubleValidator(-99999999.99, 99999999.99, 2, parent) {
+        QLocale point = QLocale::c();
+        point.setNumberOptions(QLocale::RejectGroupSeparator);
+        setLocale(point);
+    }
+    State validate(QString &input, int &position) const override {
+        input.replace(',', '.');
+        return QDoubleValidator::validate(input, position);
+    }
+};
+
+struct LineFields {
+    QTextEdit *description;
+    QLineEdit *price, *units, *base, *VAT, *VATAmount;
+};
+QVector<LineFields> lineFields(const Ui_Kavetta &gui) {
+    return {{gui.txtCreateInvoiceDesc_1, gui.txtCreateInvoicePricePerUnit_1, gui.txtCreateInvoiceUnits_1,
+             gui.txtCreateInvoiceBasePrice_1, gui.txtCreateInvoiceVAT_1, gui.txtCreateInvoiceVATAmount_1},
+            {gui.txtCreateInvoiceDesc_2, gui.txtCreateInvoicePricePerUnit_2, gui.txtCreateInvoiceUnits_2,
+             gui.txtCreateInvoiceBasePrice_2, gui.txtCreateInvoiceVAT_2, gui.txtCreateInvoiceVATAmount_2},
+            {gui.txtCreateInvoiceDesc_3, gui.txtCreateInvoicePricePerUnit_3, gui.txtCreateInvoiceUnits_3,
+             gui.txtCreateInvoiceBasePrice_3, gui.txtCreateInvoiceVAT_3, gui.txtCreateInvoiceVATAmount_3},
+            {gui.txtCreateInvoiceDesc_4, gui.txtCreateInvoicePricePerUnit_4, gui.txtCreateInvoiceUnits_4,
+             gui.txtCreateInvoiceBasePrice_4, gui.txtCreateInvoiceVAT_4, gui.txtCreateInvoiceVATAmount_4}};
+}
+
+InvoiceRecord readPage(const Ui_Kavetta &gui) {
+    InvoiceRecord invoice;
+    invoice.invID = openObject(gui.stabInvoices);
+    invoice.invInvoiceID = gui.txtCreateInvoiceID->text();
+    invoice.invCrDate = gui.txtCreateInvoiceCrDate->text();
+    invoice.invDueDate = gui.txtCreateInvoiceDueDate->text();
+    invoice.invTemplateID = openObject(gui.txtCreateInvoiceTemplate);
+    invoice.invForMailID = gui.cbxCreateInvoiceFor->currentData(TypeRole).toString().trimmed();
+    invoice.invContactData = gui.txtCreateInvoiceContactData->toPlainText();
+    invoice.invYourRef = gui.txtCreateInvoiceYourRef->text();
+    invoice.invIntroText = gui.txtCreateInvoiceIntroText->toHtml();
+    invoice.invStatus = gui.txtCreateInvoiceStatus->text();
+    invoice.invCurrency = gui.txtCreateInvoiceCurrency->text();
+    invoice.lines.clear();
+    for (const LineFields &line : lineFields(gui))
+        invoice.lines << InvoiceLine{line.description->toPlainText(),
+                                     line.price->text(),
+                                     line.units->text(),
+                                     line.base->text(),
+                                     line.VAT->text(),
+                                     line.VATAmount->text()};
+    invoice.invBaseTotal = gui.txtCreateInvoiceBaseTotal->text();
+    invoice.invVATTotal = gui.txtCreateInvoiceVATTotal->text();
+    invoice.invTotal = gui.txtCreateInvoiceTotal->text();
+    invoice.invHTMLBody = gui.txtInvoiceViewer->toHtml();
+    return invoice;
+}
+
+void showAmounts(const Ui_Kavetta &gui, const InvoiceRecord &invoice) {
+    const QVector<LineFields> fields = lineFields(gui);
+    for (int i = 0; i < fields.size(); ++i) {
+        fields[i].base->setText(invoice.lines[i].base);
+        fields[i].VATAmount->setText(invoice.lines[i].VATAmount);
+    }
+    for (QLineEdit *field : {gui.txtCreateInvoiceBaseAmount, gui.txtCreateInvoiceBaseTotal})
+        field->setText(invoice.invBaseTotal);
+    for (QLineEdit *field : {gui.txtCreateInvoiceVATAmount, gui.txtCreateInvoiceVATTotal})
+        field->setText(invoice.invVATTotal);
+    for (QLineEdit *field : {gui.txtCreateInvoiceTotalGeneral, gui.txtCreateInvoiceTotal})
+        field->setText(invoice.invTotal);
+}
+
+// All but the customer and the template, which a new invoice takes over from the one before
+void fillPage(const Ui_Kavetta &gui, const InvoiceRecord &invoice) {
+    gui.txtCreateInvoiceID->setText(invoice.invInvoiceID);
+    gui.txtCreateInvoiceFor->clear();
+    gui.txtCreateInvoiceContactData->setPlainText(invoice.invContactData);
+    gui.txtCreateInvoiceYourRef->setText(invoice.invYourRef);
+    gui.txtCreateInvoiceCrDate->setText(invoice.invCrDate);
+    gui.txtCreateInvoiceDueDate->setText(invoice.invDueDate);
+    gui.txtCreateInvoiceStatus->setText(invoice.invStatus);
+    gui.txtCreateInvoiceCurrency->setText(invoice.invCurrency);
+    gui.txtCreateInvoiceIntroText->setHtml(tamed(invoice.invIntroText));
+    const QVector<LineFields> fields = lineFields(gui);
+    for (int i = 0; i < fields.size(); ++i) {
+        fields[i].description->setPlainText(invoice.lines[i].description);
+        fields[i].price->setText(invoice.lines[i].price);
+        fields[i].units->setText(invoice.lines[i].units);
+        fields[i].VAT->setText(invoice.lines[i].VAT);
+        for (QLineEdit *number : {fields[i].price, fields[i].units, fields[i].VAT})
+            if (!number->validator()) number->setValidator(new NumberValidator(number));
+    }
+    showAmounts(gui, invoice);
+}
+
+InvoiceDefaults defaults(const Ui_Kavetta &gui) {
+    return {gui.txtDefaultCurrency->text(), gui.txtDefaultPPU->text(), gui.txtDefaultUnits->text(),
+            gui.txtDefaultVATPerc->text(), gui.txtDefaultIntroText->toHtml()};
+}
+
+void startWithDefaults(const Ui_Kavetta &gui, InvoiceRecord &invoice) {
+    const InvoiceDefaults start = defaults(gui);
+    invoice.invCurrency = start.currency;
+    invoice.invIntroText = start.introduction;
+    for (InvoiceLine &line : invoice.lines) {
+        line.price = start.price;
+        line.units = start.units;
+        line.VAT = start.VAT;
+    }
+}
+
+void useTemplate(KavettaM &w, int document) {
+    const Ui_Kavetta &gui = w.KVGui;
+    for (QWidget *field : std::initializer_list<QWidget *>{gui.txtInvoiceViewer, gui.txtCreateInvoiceTemplate})
+        setOpenObject(field, document);  // also when it is gone: the invoice still names it
+    gui.txtCreateInvoiceTemplate->clear();
+    Doc::GetDocDataForView(w, document, true);
+}
+
+// What the preview was made of, so that no old one is sent
+const char Shown[] = "shown";
+QStringList contents(const InvoiceRecord &invoice) {
+    QStringList all = {invoice.invInvoiceID, invoice.invCrDate,    invoice.invDueDate, invoice.invContactData,
+                       invoice.invYourRef,   invoice.invIntroText, invoice.invCurrency};
+    for (const InvoiceLine &line : invoice.lines) all << packLine(line);
+    return all;
+}
+
+void preview(KavettaM &w, const InvoiceRecord &invoice) {
+    const Ui_Kavetta &gui = w.KVGui;
+    const int document = openObject(gui.txtInvoiceViewer);
+    if (document < 0) return;
+    useTemplate(w, document);
+    QMap<QString, TemplateValue> values = {{"_ContactData_", {{}, gui.txtCreateInvoiceContactData->document()}},
+                                           {"_YourRef_", {invoice.invYourRef}},
+                                           {"_CrDate_", {invoice.invCrDate}},
+                                           {"_DueDate_", {invoice.invDueDate}},
+                                           {"_Currency_", {invoice.invCurrency}},
+                                           {"_InvoiceID_", {invoice.invInvoiceID}},
+                                           {"_IntroText_", {gui.txtCreateInvoiceIntroText->toPlainText()}},
+                                           {"_BaseTotal_", {invoice.invBaseTotal}},
+                                           {"_VATTotal_", {invoice.invVATTotal}},
+                                           {"_InvoiceTotal_", {invoice.invTotal}}};
+    for (int i = 0; i < invoice.lines.size(); ++i) {
+        const InvoiceLine &line = invoice.lines[i];
+        const auto name = [&](const char *text) { return QString("_%1%2_").arg(text).arg(i + 1); };
+        values[name("Desc")] = {line.description};
+        values[name("PricePerUnit")] = {line.price};
+        values[name("Units")] = {line.units};
+        values[name("BasePrice")] = {line.base};
+        values[name("VAT")] = {line.VAT};
+        values[name("VATAmount")] = {line.VATAmount};
+    }
+    values["_Desc4_"] = {{}, gui.txtCreateInvoiceDesc_4->document()};  // the one that can be formatted
+    fillTemplate(*gui.txtInvoiceViewer->document(), values);
+    gui.txtInvoiceViewer->setProperty(Shown, contents(invoice));
+}
+
+// False when the user was told why it can't be done.
+bool recalculate(KavettaM &w) {
+    InvoiceRecord invoice = readPage(w.KVGui);
+    try {
+        calculate(invoice);
+        showAmounts(w.KVGui, invoice);
+        preview(w, invoice);
+        return true;
+    } catch (const Failure &) {
+        showAmounts(w.KVGui, invoice);  // as far as it came
+        message(w, 3064);
+        return false;
+    }
+}
+
+}  // namespace
+
+void Invoice::CreateNewInvoice(KavettaM &w) {
+    if (!databaseIsOpen(w)) return;
+    const Ui_Kavetta &gui = w.KVGui;
+    if (!mayLeave(w, gui.stabInvoices)) return;
+    const QTreeWidgetItem *chosen = gui.tvKavetta->currentItem();
+    Database db(w.DBName);
+    const Object added = addInvoice(db, chosen ? itemId(chosen) : int(Root::New));
+    gui.tvKavetta->setCurrentItem(showNew(w, added, "_invoice.png"));
+    showPage(w, gui.stabInvoices);
+    gui.stabInvoices->setCurrentIndex(0);
+    InvoiceRecord invoice = *readInvoice(db, added.id);
+    startWithDefaults(gui, invoice);
+    if (gui.cbxCreateInvoiceFor->count() > 0)  // the last customer stays, with the address
+        invoice.invContactData = gui.txtCreateInvoiceContactData->toPlainText();
+    fillPage(gui, invoice);
+    gui.txtInvoiceViewer->clear();
+    setOpenObject(gui.stabInvoices, added.id);
+    gui.txtCreateInvoiceFor->setFocus();
+}
+
+void Invoice::GetInvoiceData(KavettaM &w, int DBID) {
+    const Ui_Kavetta &gui = w.KVGui;
+    if (!mayLeave(w, gui.stabInvoices)) return;
+    Database db(w.DBName);
+    auto invoice = readInvoice(db, DBID);
+    if (!invoice) return;
+    if (invoice->isNew) startWithDefaults(gui, *invoice);
+    fillPage(gui, *invoice);
+    gui.txtInvoiceViewer->clear();
+    gui.cbxCreateInvoiceFor->clear();
+    gui.cbxCreateInvoiceFor->setWhatsThis("0");
+    if (!invoice->isNew) {
+        // A customer who is gone from the address book is still the one who gets the invoice.
+        const auto contact = GetContactByEmailAddress(db, invoice->invForMailID);
+        const int person = contact ? contact->DBID : -1;
+        gui.cbxCreateInvoiceFor->addItem(contact ? contact->NickName : invoice->invForMailID, person);
+        gui.cbxCreateInvoiceFor->setItemData(0, contact ? contact->MailAddress : invoice->invForMailID, TypeRole);
+        gui.cbxCreateInvoiceFor->setWhatsThis(QString::number(person));
+        if (invoice->invTemplateID > 0) useTemplate(w, invoice->invTemplateID);
+        RecalcInvoice(w);
+    }
+    setOpenObject(gui.stabInvoices, DBID);
+}
+
+void Invoice::RecalcInvoice(KavettaM &w) { recalculate(w); }
+
+void Invoice::SaveInvoice(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    InvoiceRecord invoice = readPage(gui);
+    if (invoice.invID < 0) return message(w, 3002);
+    if (invoice.invForMailID.isEmpty()) return message(w, 3004);
+    Database db(w.DBName);
+    const auto contact = GetContactByEmailAddress(db, invoice.invForMailID);
+    invoice.invBelongsToID = contact ? contact->DBID : -1;
+    if (contact) {
+        const auto notes = Decrypt::DecryptData(w, contact->Notes, Decrypt::OnFailure::Silent);
+        QTextDocument text;
+        text.setHtml(tamed(QString::fromUtf8(notes.value_or(""))));
+        invoice.invContactData = addressInNotes(text.toPlainText()).value_or(invoice.invContactData);
+    }
+    if (invoice.invTemplateID < 0) return message(w, 3065);
+    if (!saveInvoice(db, invoice))
+        throw Failure("This invoice is no longer in the database, so it was not saved. Make a new one to keep it.");
+    setOpenObject(gui.stabInvoices, invoice.invID);
+}
+
+void Invoice::SaveInvoiceDefaults(KavettaM &w) {
+    if (!databaseIsOpen(w)) return;
+    Database db(w.DBName);
+    saveInvoiceDefaults(db, defaults(w.KVGui));
+    w.KVGui.stabInvoices->setCurrentIndex(2);
+}
+
+void KavettaM::on_actionNewInvoice_triggered(bool) { Invoice::CreateNewInvoice(*this); }
+void KavettaM::on_xbtnNewInvoice_clicked(bool) { Invoice::CreateNewInvoice(*this); }
+void KavettaM::on_btnCreateNewInvoice_clicked(bool) { Invoice::CreateNewInvoice(*this); }
+void KavettaM::on_btnSaveInvoice_clicked(bool) { Invoice::SaveInvoice(*this); }
+void KavettaM::SaveInvoice() { Invoice::SaveInvoice(*this); }
+void KavettaM::on_btnSaveInvoiceDefaults_clicked(bool) { Invoice::SaveInvoiceDefaults(*this); }
+void KavettaM::on_btnRecalcInvoice_clicked(bool) { Invoice::RecalcInvoice(*this); }
+void KavettaM::on_btnCreateInvoiceNext_clicked(bool) { KVGui.stabInvoices->setCurrentIndex(1); }
+void KavettaM::on_btnInvoiceDelete_clicked(bool) { deleteShown(*this, KVGui.stabInvoices); }
+
+void KavettaM::on_actionUseAsInvoice_triggered(bool) {
+    if (const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem()) useTemplate(*this, itemId(item));
+}

@@ -1,0 +1,311 @@
+#include "planning/time_page.h"
+
+#include <QCalendarWidget>
+#include <QListWidget>
+#include <QTextCharFormat>
+#include <QTimer>
+#include <chrono>
+
+#include "core/html.h"
+#include "core/kinds.h"
+#include "core/names.h"
+#include "core/references.h"
+#include "editor/edit.h"
+#include "editor/images.h"
+#include "lang/texts.h"
+#include "mail/addresses.h"
+#include "mail/contacts.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "mainwindow/objects.h"
+#include "mainwindow/pages.h"
+#include "packages/encryption.h"
+#include "planning/time_item.h"
+#include "planning/zone.h"
+#include "tree/removal.h"
+#include "tree/tree.h"
+
+namespace {
+
+const Opens timeItems({Entry::TimeItem}, [](KavettaM &w, int DBID) {
+    showPage(w, w.KVGui.stabTIMCreateEdit);
+    TIM::ShowTIM(w, DBID);
+});
+const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
+    return {.widget = gui.stabTIMCreateEdit,
+            .editor = gui.txtTIMEditor,
+            .title = gui.txtTIMSubject,
+            .save = TIM::SaveTIM,
+            .clear = [](KavettaM &w) { w.KVGui.lblTIMOrganizerData->clear(); },
+            .besides = {gui.txtTIMInvite, gui.cbxTIMSender, gui.dteTIMCurrentDateTime},
+            .lists = {gui.cbxTIMInvited}};
+});
+
+QDateTime entered(const Zone &zone, const QDateTimeEdit *field) { return zone.at(field->date(), field->time()); }
+void enter(QDateTimeEdit *field, const QDateTime &moment) {
+    field->setDate(moment.date());
+    field->setTime(moment.time());
+}
+
+void showBody(KavettaM &w, const QString &body) {
+    QTextEdit *editor = w.KVGui.txtTIMEditor;
+    editor->clear();
+    if (!body.contains("<html>")) return editor->setPlainText(body);
+    Image::InsertAsResource(w, ScanForCIDs(body), editor->document());
+    editor->setHtml(tamed(body));
+}
+
+void fillPage(KavettaM &w, const TimeItem &item) {
+    const Ui_Kavetta &gui = w.KVGui;
+    gui.lblTIMOrganizerData->setText(item.timOrganizer);
+    gui.cbxTIMType->setCurrentIndex(gui.cbxTIMType->findData(item.timEntryType));
+    gui.cbxTIMStatus->setCurrentIndex(gui.cbxTIMStatus->findData(item.timStatus));
+    // An invitation is answered by the address that it came to.
+    for (const QString &own : {item.timReceivedByID, item.timOrganizer})
+        if (const int account = gui.cbxTIMSender->findData(own, TypeRole); account >= 0)
+            gui.cbxTIMSender->setCurrentIndex(account);
+    gui.txtTIMSubject->setText(item.timSubject);
+    gui.calTIMEdit->setSelectedDate(item.starts.date());
+    enter(gui.dteTIMStarts, item.starts);  // the end goes along, so it comes afterwards
+    enter(gui.dteTIMEnds, item.ends);
+    gui.txtTIMLocation->setText(item.timLocation);
+    gui.txtTIMInvite->clear();
+    gui.cbxTIMInvited->clear();
+    w.ComboBoxFill(gui.cbxTIMInvited, item.timToList);
+}
+
+void mark(KavettaM &w, QCalendarWidget *calendar) {
+    calendar->setDateTextFormat(QDate(), QTextCharFormat());  // takes all marks away
+    QTextCharFormat busy;
+    busy.setFontItalic(true);
+    busy.setFontStrikeOut(true);
+    Database db(w.DBName);
+    for (const QDate &day : daysWithItems(db, calendar->yearShown(), calendar->monthShown()))
+        calendar->setDateTextFormat(day, busy);
+}
+
+void showDays(KavettaM &w, const ChangedDays &days) {
+    for (const Object &day : days.added) showNew(w, day, "_tim.png");
+    for (const Object &day : days.renamed)
+        if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, day.id)) item->setText(0, day.name);
+    QVector<Object> empty;
+    for (const Object &day : days.left) {
+        const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, day.id);
+        if (!item || item->childCount() == 0) empty << day;
+    }
+    if (!empty.isEmpty()) KVObject::Remove(w, empty);
+}
+
+}  // namespace
+
+Zone zoneOf(const Ui_Kavetta &gui) {
+    return Zone(gui.txtOSEnvTZLocation->text(), gui.txtOSEnvTZHourOffset->text().toInt(),
+                gui.txtOSEnvTZMinuteOffset->text().toInt());
+}
+
+void TIM::RefreshEditorView(KavettaM &w) { mark(w, w.KVGui.calTIMEdit); }
+void TIM::RefreshViewerView(KavettaM &w) { mark(w, w.KVGui.calTIMView); }
+
+void TIM::ShowTIM(KavettaM &w, int DBID) {
+    const Ui_Kavetta &gui = w.KVGui;
+    if (!mayLeave(w, gui.stabTIMCreateEdit)) return;
+    Database db(w.DBName);
+    const auto item = readTimeItem(db, DBID, zoneOf(gui));
+    const QByteArray stored = item ? item->timHTMLBody.toUtf8() : QByteArray();
+    const auto body = item ? Decrypt::DecryptData(w, stored) : std::nullopt;
+    if (!body) return;
+    fillPage(w, *item);
+    gui.chkTIMEncrypt->setChecked(Encrypt::isEncrypted(stored));
+    showBody(w, QString::fromUtf8(*body));
+    setOpenObject(gui.stabTIMCreateEdit, DBID);
+}
+
+void TIM::CreateNewTIM(KavettaM &w) {
+    if (!databaseIsOpen(w)) return;
+    const Ui_Kavetta &gui = w.KVGui;
+    const auto typed = prompt(w, GetMsgText(3106));
+    if (!typed || !mayLeave(w, gui.stabTIMCreateEdit)) return;
+    const QString name = NameSanatize(*typed);
+    const QDate day = gui.calTIMEdit->selectedDate();
+    const QDateTime now = QDateTime::currentDateTime();
+    const auto microseconds =
+        std::chrono::duration_cast<std::chrono::microseconds>(std::chrono::system_clock::now().time_since_epoch());
+    const Zone zone = zoneOf(gui);
+
+    showPage(w, gui.stabTIMCreateEdit);
+    gui.txtTIMEditor->clear();
+    gui.txtTIMEditor->setAcceptRichText(true);
+    gui.txtTIMEditor->setPlainText(name);
+    Edit::EnforceFontSettings(w, gui.txtTIMEditor);
+    enter(gui.dteTIMCurrentDateTime, QDateTime(day, now.time()));
+    TimeItem item;
+    item.starts = zone.at(day, QTime(8, 0));
+    item.ends = zone.at(day, QTime(17, 0));
+    item.timSubject = datedName(day, name);
+    item.timOrganizer = gui.cbxTIMSender->currentData(TypeRole).toString();
+    if (item.timOrganizer.isEmpty()) item.timOrganizer = "None";
+    item.timSendByID = item.timReceivedByID = item.timOrganizer;
+    item.timDateSend = timeStamp(QDateTime(day, now.time()));
+    item.timTextBody = gui.txtTIMEditor->toPlainText();
+    item.timHTMLBody = gui.txtTIMEditor->toHtml();
+    item.timUID = "KavettaTIM" + QLocale::c().toString(now, "yyyyMMMddHHmm") +
+                  QString::number(microseconds.count() % 1000000).rightJustified(6, '0');
+    const int root = KVTree::TreeViewNodeSearchByID(w, Root::TimeItems) ? Root::TimeItems : Root::New;
+    Database db(w.DBName);
+    const Object added = addTimeItem(db, root, item);
+    gui.tvKavetta->setCurrentItem(showNew(w, added, "_tim.png"));
+    setOpenObject(gui.stabTIMCreateEdit, added.id);  // the old one has been left
+    ShowTIM(w, added.id);
+    RefreshEditorView(w);
+    RefreshViewerView(w);
+    QTimer::singleShot(100, gui.dteTIMStarts, [start = gui.dteTIMStarts] {  // once the window is active again
+        start->setFocus();
+        start->setSelectedSection(QDateTimeEdit::HourSection);  // the next thing that a person knows
+    });
+}
+
+void TIM::SaveTIM(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    const int DBID = openObject(gui.stabTIMCreateEdit);
+    if (DBID < 0) return message(w, 3002);
+    const Zone zone = zoneOf(gui);
+    const QDateTime now = QDateTime::currentDateTime();
+    enter(gui.dteTIMCurrentDateTime, now);
+
+    const bool encrypt = gui.chkTIMEncrypt->isChecked();
+    TimeItem item;
+    item.timID = DBID;
+    item.timEntryType = gui.cbxTIMType->currentData().toString();
+    item.timStatus =
+        gui.cbxTIMStatus->currentIndex() < 0 ? "RequestNeedsAction" : gui.cbxTIMStatus->currentData().toString();
+    item.starts = entered(zone, gui.dteTIMStarts);
+    item.ends = entered(zone, gui.dteTIMEnds);
+    item.timSubject = gui.txtTIMSubject->text();
+    item.timLocation = gui.txtTIMLocation->text();
+    item.timOrganizer = gui.lblTIMOrganizerData->text();
+    item.timSendByID = gui.cbxTIMSender->currentData(TypeRole).toString();
+    item.timToList = w.ComboBox2List(gui.cbxTIMInvited);
+    item.timDateSend = timeStamp(now);
+    item.timTextBody = gui.txtTIMEditor->toPlainText();
+    item.timHTMLBody = gui.txtTIMEditor->document()->toHtml("utf-8");
+    if (encrypt)
+        item.timTextBody = item.timHTMLBody = QString::fromUtf8(Encrypt::EncryptData(w, item.timHTMLBody.toUtf8()));
+    Database db(w.DBName);
+    const auto days = saveTimeItem(db, item, zone);
+    if (!days)
+        throw Failure(
+            "This item is no longer in the database, so it was not saved. Copy its text into a new time item.");
+    gui.txtTIMSubject->setText(item.timSubject);
+    setOpenObject(gui.stabTIMCreateEdit, DBID);
+    QTreeWidgetItem *shown = KVTree::TreeViewNodeSearchByID(w, DBID);
+    if (!shown) {
+        const Object object{DBID, Root::TimeItems, Entry::TimeItem, item.timSubject};
+        journal(db, object);
+        shown = showNew(w, object, "_tim.png");
+    }
+    shown->setText(0, item.timSubject);
+    gui.tvKavetta->setCurrentItem(shown);
+    showDays(w, *days);
+    if (encrypt && !Encrypt::EncryptTreeItem(w, DBID, Entry::TimeItem, w.PasswdPrivate)) message(w, 3023);  // pictures
+    RefreshEditorView(w);
+    RefreshViewerView(w);
+}
+
+void TIM::GetTIMDataForSelectedDate(KavettaM &w, Calendar calendar) {
+    if (!databaseIsOpen(w)) return;
+    const Ui_Kavetta &gui = w.KVGui;
+    gui.lstTIMView->clear();
+    const QDate day = (calendar == Calendar::Editor ? gui.calTIMEdit : gui.calTIMView)->selectedDate();
+    Database db(w.DBName);
+    const QVector<DayEntry> entries = timeItemsOf(db, day, zoneOf(gui));
+    if (entries.isEmpty()) return;
+    QStringList blocks;
+    for (const DayEntry &entry : entries) {
+        const QString starts = entry.starts.toString("HHmm"), ends = entry.ends.toString("HHmm");
+        if (calendar == Calendar::Editor) {
+            blocks << starts + "<br>&nbsp;&nbsp;&nbsp;&nbsp;" + entry.timSubject.toHtmlEscaped() + "<br>" + ends +
+                          "<br>" + QString(46, '_');
+            continue;
+        }
+        QFont bold;
+        bold.setBold(true);
+        for (const QString &text : {starts, "    " + entry.timSubject, ends, QString(91, '_')}) {
+            auto *row = new QListWidgetItem(text, gui.lstTIMView);
+            row->setData(IdRole, entry.timID);
+            if (text == starts || text == ends) row->setFont(bold);
+        }
+    }
+    QTreeWidgetItem *last = KVTree::TreeViewNodeSearchByID(w, entries.last().timID);
+    if (!last) return;
+    gui.tabMainL->setCurrentWidget(gui.tabTreeView);
+    gui.tvKavetta->setCurrentItem(last);
+    gui.tvKavetta->scrollToItem(last);
+    if (calendar == Calendar::Editor) messageHtml(w, firstLines(blocks, "<br>"), "TIM/Agenda event details");
+}
+
+void KavettaM::on_actionNewTIM_triggered(bool) { TIM::CreateNewTIM(*this); }
+void KavettaM::on_xbtnNewTIM_clicked(bool) { TIM::CreateNewTIM(*this); }
+void KavettaM::on_btnNewTIM_clicked(bool) {  // beside the viewer's calendar, so it means the day that is chosen there
+    KVGui.calTIMEdit->setSelectedDate(KVGui.calTIMView->selectedDate());
+    TIM::CreateNewTIM(*this);
+}
+void KavettaM::on_btnCreateNewTIM_clicked(bool) { TIM::CreateNewTIM(*this); }
+void KavettaM::on_btnSaveTIM_clicked(bool) { TIM::SaveTIM(*this); }
+void KavettaM::on_btnTIMDelete_clicked(bool) { deleteShown(*this, KVGui.stabTIMCreateEdit); }
+
+void KavettaM::on_cbxTIMSender_activated(int) {
+    if (!DBOpenWentFine) return;
+    // Whoever answers an invitation doesn't become its organizer.
+    const QString organizer = KVGui.lblTIMOrganizerData->text();
+    const bool isOwn =
+        organizer.isEmpty() || organizer == "None" || KVGui.cbxTIMSender->findData(organizer, TypeRole) >= 0;
+    if (isOwn) KVGui.lblTIMOrganizerData->setText(KVGui.cbxTIMSender->currentData(TypeRole).toString());
+}
+
+void KavettaM::on_btnGetCurrentDateTime_clicked(bool) {
+    KVGui.calTIMEdit->showToday();
+    const QDateTime now = QDateTime::currentDateTime();
+    for (QDateTimeEdit *field : {KVGui.dteTIMStarts, KVGui.dteTIMEnds, KVGui.dteTIMCurrentDateTime}) enter(field, now);
+}
+void KavettaM::on_btnTIMGetCurrentDateTime_clicked(bool) {
+    enter(KVGui.dteTIMCurrentDateTime, QDateTime::currentDateTime());
+    KVGui.calTIMEdit->showToday();
+}
+void KavettaM::on_dteTIMStarts_dateChanged() { KVGui.dteTIMEnds->setDate(KVGui.dteTIMStarts->date()); }
+
+void KavettaM::on_calTIMEdit_clicked() {
+    // Whoever looks at another day has done no work that could be lost.
+    const int untouched = isChanged(*this, KVGui.stabTIMCreateEdit) ? -1 : openObject(KVGui.stabTIMCreateEdit);
+    for (QDateTimeEdit *field : {KVGui.dteTIMStarts, KVGui.dteTIMEnds})
+        field->setDate(KVGui.calTIMEdit->selectedDate());
+    if (untouched > 0) setOpenObject(KVGui.stabTIMCreateEdit, untouched);
+    TIM::GetTIMDataForSelectedDate(*this, TIM::Calendar::Editor);
+}
+void KavettaM::on_calTIMView_clicked() { TIM::GetTIMDataForSelectedDate(*this, TIM::Calendar::Viewer); }
+void KavettaM::on_calTIMEdit_currentPageChanged() {
+    if (DBOpenWentFine) TIM::RefreshEditorView(*this);
+}
+void KavettaM::on_calTIMView_currentPageChanged() {
+    if (DBOpenWentFine) TIM::RefreshViewerView(*this);
+}
+void KavettaM::on_lstTIMView_clicked() {
+    const QListWidgetItem *row = KVGui.lstTIMView->currentItem();
+    const int DBID = row ? row->data(IdRole).toInt() : 0;
+    if (DBID <= 0) return;
+    KVGui.stabTIM->setCurrentWidget(KVGui.stabTIMCreateEdit);
+    TIM::ShowTIM(*this, DBID);
+}
+
+void KavettaM::on_actionInvite_triggered(bool) {
+    const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
+    if (!item || itemType(item) != Entry::Contact) return;
+    const QWidget *shown = KVGui.tabMainR->currentWidget();
+    QComboBox *people = shown == KVGui.tabTIM ? KVGui.cbxTIMInvited
+                        : shown == KVGui.tabEmail && KVGui.stabEmail->currentWidget() == KVGui.stabEmailSend
+                            ? KVGui.cbxEmailSendTo
+                            : nullptr;
+    if (!people) return;
+    Database db(DBName);
+    if (const auto contact = readContact(db, itemId(item)))
+        ComboBoxFill(people, ComboBox2List(people) + ';' + writeAddresses({{contact->NickName, contact->MailAddress}}));
+}

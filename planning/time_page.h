@@ -1,0 +1,23 @@
+#pragma once
+
+class KavettaM;
+class Zone;
+struct Ui_Kavetta;
+
+// The page with one appointment, and the calendars
+namespace TIM {
+
+void CreateNewTIM(KavettaM &w);  // asks for the name; the day is the one that is chosen in the calendar
+void ShowTIM(KavettaM &w, int DBID);
+void SaveTIM(KavettaM &w);
+
+enum class Calendar { Editor, Viewer };
+void GetTIMDataForSelectedDate(KavettaM &w, Calendar calendar);  // shows what the chosen day holds
+
+// Mark the days that hold something in the month that is shown.
+void RefreshEditorView(KavettaM &w);
+void RefreshViewerView(KavettaM &w);
+
+}  // namespace TIM
+
+Zone zoneOf(const Ui_Kavetta &gui);  // as the environment settings show it
