@@ -344,6 +344,7 @@ QString tipOf(const QString &html) {
     constexpr int most = 2000;
     QTextDocument page;
     page.setHtml(tamed(html, Pictures::None));
+    if (page.isEmpty()) return {};
     if (page.characterCount() > most) {
         QTextCursor rest(&page);
         rest.setPosition(most);

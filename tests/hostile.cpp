@@ -166,6 +166,7 @@ void Hostile::takenOverTextFetchesNothing() {
     QVERIFY2(!taken.contains("x.org") && !taken.contains("javascript"), qPrintable(taken));
     QVERIFY(taken.contains("cid:8") && taken.contains("https://good.org/"));
     QVERIFY(!tipOf(html).contains("cid:8"));
+    QCOMPARE(tipOf(""), QString());
 }
 
 void Hostile::pictures() {
