@@ -218,7 +218,7 @@ void DB::ReadInMailAccounts(KavettaM &w) {
             const bool empty = account[3].toString().trimmed().isEmpty();
             const int place = account[2] == "N" ? selector->count() : 0;  // default accounts on top
             selector->insertItem(place, empty ? "Empty account, remove me" : account[1].toString(), account[0]);
-            selector->setItemData(place, empty ? "nobody@localhost" : account[3], Qt::UserRole + 1);
+            selector->setItemData(place, empty ? "nobody@localhost" : account[3], TypeRole);
         }
         selector->setCurrentIndex(0);
     }
