@@ -26,3 +26,18 @@ QString rewriteReferences(const QString &HTMLBody, const QHash<int, int> &newIDs
     }
     return rewritten + HTMLBody.midRef(copied);
 }
+
+QString keepReferences(const QString &HTMLBody, const QSet<int> &own) {
+    static const QRegularExpression reference("cid:([^\"]*)\"", QRegularExpression::CaseInsensitiveOption),
+        nothing("<img src=\"\"[^>]*>");
+    QString kept;
+    int copied = 0;
+    for (auto found = reference.globalMatch(HTMLBody); found.hasNext();) {
+        const QRegularExpressionMatch match = found.next();
+        const int id = match.capturedRef(1).toInt();
+        if (own.contains(id) && match.capturedRef() == "cid:" + QString::number(id) + '"') continue;
+        kept += HTMLBody.midRef(copied, match.capturedStart() - copied);
+        copied = match.capturedEnd() - 1;
+    }
+    return (kept + HTMLBody.midRef(copied)).remove(nothing);
+}

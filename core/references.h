@@ -1,11 +1,16 @@
 #pragma once
 
 #include <QHash>
+#include <QSet>
 #include <QStringList>
 
 // Rich text names other objects, mostly its images, as "cid:1234".
 
 QStringList ScanForCIDs(const QString &HTMLBody);  // the identifiers as written, each once, in order
+
+// For texts of strangers, which may show what came with them and nothing else: the HTML, as a QTextDocument writes it,
+// without references to other objects than these.
+QString keepReferences(const QString &HTMLBody, const QSet<int> &own);
 
 // Gives every reference its new number in one pass, so that 1234 is never taken for 12345, nor a new number for an old
 // one. References to objects that the map lacks stay.

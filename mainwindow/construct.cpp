@@ -10,6 +10,7 @@
 #include "editor/richtext.h"
 #include "lang/texts.h"
 #include "lang/widget_texts.h"
+#include "mail/mail_pages.h"
 #include "mainwindow/context_menus.h"
 #include "mainwindow/icons.h"
 #include "mainwindow/kavettam.h"
@@ -250,6 +251,7 @@ KavettaM::KavettaM() {
     takeOverPasting(*this);
     connectTimers(*this);
     connectFormatTools(*this);
+    Mail::connectLists(*this);
     new QShortcut(QKeySequence("Ctrl+Alt+F"), this, SLOT(ToggleFullScreen()));
     new QShortcut(QKeySequence("Ctrl+Alt+S"), this, SLOT(CopyImageFromSelection()));
     setMouseTracking(true);

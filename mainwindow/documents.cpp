@@ -131,9 +131,15 @@ void Doc::GetDocDataForView(KavettaM &w, int DBID, bool InvoiceMode) {
 }
 
 void Doc::GetDocDataForMailEdit(KavettaM &w, int DBID) {
-    const Row row = Database(w.DBName).row("select docData from DocObj where docID=:DBID limit 1", {{"DBID", DBID}});
-    w.KVGui.txtEmailEditor->clear();
-    if (!row.isEmpty()) show(w, w.KVGui.txtEmailEditor->document(), row[0].toString());
+    const auto page = readPage(w, DBID);
+    if (!page) return;
+    if (page->encrypted) w.KVGui.chkEmailSendEncrypt->setChecked(true);  // what was secret stays it on its way
+    QTextDocument *document = w.KVGui.txtEmailEditor->document();
+    Image::InsertAsResource(w, ScanForCIDs(page->html), document);
+    QTextCursor end(document);
+    end.movePosition(QTextCursor::End);
+    if (!document->isEmpty()) end.insertBlock(QTextBlockFormat(), QTextCharFormat());
+    end.insertHtml(tamed(page->html));
 }
 
 void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {

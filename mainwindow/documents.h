@@ -13,7 +13,7 @@ QString GetDocDataOnly(KavettaM &w, int DBID);  // empty when there is none; "Pa
 // read: the editor then still holds what it held.
 bool GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode);
 void GetDocDataForView(KavettaM &w, int DBID, bool InvoiceMode);
-void GetDocDataForMailEdit(KavettaM &w, int DBID);
+void GetDocDataForMailEdit(KavettaM &w, int DBID);  // behind what is written there
 
 enum class New { Document, Note, Folder };
 // Asks for the title and opens the new page in the editor. Unless told, the editor's box for notes says what it is.

@@ -40,9 +40,9 @@ bool endAllTheSame(KavettaM &w, const QString &reasonHtml) {
 }
 
 std::optional<QString> prompt(KavettaM &w, const QString &labelHtml, const QString &proposal, QSize size,
-                              QLineEdit::EchoMode echo) {
+                              QLineEdit::EchoMode echo, const QString &title) {
     QInputDialog dialog(parentFor(w));
-    dialog.setWindowTitle(w.ProgramName);
+    dialog.setWindowTitle(title.isEmpty() ? w.ProgramName : title);
     dialog.setLabelText(labelHtml);
     dialog.setTextEchoMode(echo);
     dialog.setTextValue(proposal);

@@ -21,7 +21,8 @@ std::optional<bool> askToSave(KavettaM &w, const QString &html);
 bool endAllTheSame(KavettaM &w, const QString &reasonHtml);
 // The text that was entered, or none when the prompt was cancelled.
 std::optional<QString> prompt(KavettaM &w, const QString &labelHtml, const QString &proposal = {},
-                              QSize size = {400, 100}, QLineEdit::EchoMode echo = QLineEdit::Normal);
+                              QSize size = {400, 100}, QLineEdit::EchoMode echo = QLineEdit::Normal,
+                              const QString &title = {});
 
 // Lines for the end of a message, and how many more there are when they are too many to read
 QString firstLines(const QStringList &htmlLines, const QString &lineBreak = "<br>");

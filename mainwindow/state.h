@@ -2,6 +2,7 @@
 
 #include <QCompleter>
 #include <QHash>
+#include <QPersistentModelIndex>
 #include <QPointer>
 #include <QRect>
 #include <QStringList>
@@ -64,6 +65,12 @@ struct MainState {
     QVector<VisitedObject> NavList;  // the oldest first, each object once
     int idxHist = -1;
 
+    // Mail
+    int RepositionID = -1;                                 // the mail that is being sent, or was sent last
+    qint64 SendMailProcess = 0, RecvMailProcess = 0;       // the programs that do it; 0 when that is not known
+    QList<QPersistentModelIndex> InboxFound, OutboxFound;  // what a search in the lists has found
+    int idxInboxFound = 0, idxOutboxFound = 0;
+
     // Editing and search
     bool flgSpellCheck = false;
     std::unique_ptr<SpellDictionary> Dict;  // the one loaded last
@@ -93,6 +100,7 @@ struct MainState {
     bool DownloadInProgress = false;
 
     // Player
+    bool RecordInProgress = false;      // of a radio stream
     std::unique_ptr<Player> VLCPlayer;  // there while flgVLCFound is true
     bool flgVLCFound = false;
 

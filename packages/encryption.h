@@ -28,6 +28,12 @@ enum class OnFailure { Tell, Silent };
 // The plain value; a value without the mark as it is; none when neither password opens it.
 std::optional<QByteArray> DecryptData(KavettaM &w, const QByteArray &stored, OnFailure onFailure = OnFailure::Tell);
 
+// Mails can hold an armoured message, for which the user has to enter the password that its sender chose. Gives the
+// page in it, which shows the files of this mail; the mail as it is when there is no message or the user enters
+// nothing; none when the password doesn't fit.
+bool holdsPGPMessage(const QString &HTMLBody);
+std::optional<QString> DecryptPGPMessage(KavettaM &w, int moID, const QString &HTMLBody);
+
 }  // namespace Decrypt
 
 namespace KVObject {

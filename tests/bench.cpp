@@ -9,8 +9,11 @@
 #include "core/schema.h"
 #include "core/tree_rows.h"
 #include "mail/imap.h"
+#include "mail/mail_pages.h"
 #include "mail/mime.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/objects.h"
+#include "mainwindow/pages.h"
 #include "tests/mail_provider.h"
 #include "tree/removal.h"
 #include "tree/search.h"
@@ -95,6 +98,26 @@ static void deliverMails(MailProvider &provider, int count) {
         if (i % 5 == 0) mail.parts << filePart("application/pdf", QByteArray(60000, char(i)), "Report.pdf");
         provider.deliver("anna", mail.toBytes());
     }
+}
+
+// 20,000 mails of one month from 400 people, two pages of text each
+static void receive(const QString &file) {
+    const QString text = "<p>The quick brown fox jumps over the lazy dogs, and the dogs sleep on.</p>\n";
+    const QString page = "<html><body>" + text.repeated(60) + "<table><tr><td>a</td></tr></table></body></html>";
+    Database db(file);
+    const QStringList contact = {"mcID", "mcNickName", "mcMailAddress"};
+    const QStringList mail = {"moID",     "moMStatus",      "moSubject", "moSendByID",
+                              "moToList", "moDateReceived", "moHTMLBody"};
+    db.transaction([&] {
+        db.insertAll("MailContacts", contact, 400, [&](int i) -> Row {
+            return {200000 + i, QString("Person %1").arg(i), QString("p%1@example.org").arg(i)};
+        });
+        db.insertAll("MailObj", mail, 20000, [&](int i) -> Row {
+            const QString date = QString("2024_Mar_%1_09:00").arg(1 + i / 700, 2, 10, QChar('0'));
+            const QString from = QString("p%1@example.org").arg(i * 7 % 400);
+            return {1000 + i, "R", QString("Mail %1").arg(i), from, "Me,me@example.org", date, page};
+        });
+    });
 }
 
 int main(int argc, char **argv) {
@@ -205,4 +228,17 @@ int main(int argc, char **argv) {
     print("  fetched and dropped", milliseconds(fetchMails));
     print("  received", milliseconds([&] { QProcess::execute("./Taskrecv", {empty, "1"}); }));
     if (Database(empty).value("select count(*) from MailObj").toInt() != 1000) qFatal("not all mails have arrived");
+    receive(big);
+    printf("An inbox of 20,000 mails\n");
+    showPage(w, w.KVGui.stabEmailInbox);
+    print("  a whole month shown", milliseconds([&] {
+              w.KVGui.dteSearchInbox->setDate({2024, 3, 7});
+              Mail::ShowInbox(w, Mail::Show::AllMonth);
+              QApplication::processEvents();
+          }));
+    print("  one mail opened", milliseconds([&] {
+              KVObject::GetDataForViewOrPlay(w, 2, 15000);
+              QApplication::processEvents();
+          }));
+    if (w.KVGui.txtEmailViewer->document()->isEmpty()) qFatal("the mail was not shown");
 }

@@ -3,13 +3,17 @@
 #include "mainwindow/kavettam.h"
 #include "tree/tree.h"
 
-int CopyObject(KavettaM &w, QTreeWidgetItem *tvTargetNode, int DBID, const QString &DisplayName, int EntryType) {
-    Database db(w.DBName);
-    const QVector<Copy> copies = copyObject(db, DBID, EntryType, DisplayName, itemId(tvTargetNode));
+void showCopies(KavettaM &w, const QVector<Copy> &copies) {
     for (const Copy &copy : copies) {
         QTreeWidgetItem *item = showNew(w, copy, {});
         if (const QTreeWidgetItem *original = KVTree::TreeViewNodeSearchByID(w, copy.original))
             item->setIcon(0, original->icon(0));
     }
+}
+
+int CopyObject(KavettaM &w, QTreeWidgetItem *tvTargetNode, int DBID, const QString &DisplayName, int EntryType) {
+    Database db(w.DBName);
+    const QVector<Copy> copies = copyObject(db, DBID, EntryType, DisplayName, itemId(tvTargetNode));
+    showCopies(w, copies);
     return copies.first().id;
 }

@@ -1,9 +1,12 @@
 #pragma once
 
-#include <QString>
+#include "core/objects.h"
 
 class KavettaM;
 class QTreeWidgetItem;
+
+// Hangs what copyObject() has stored into the tree, with the icons of the originals
+void showCopies(KavettaM &w, const QVector<Copy> &copies);
 
 // Copies an object with the files that it owns below a tree item, to whose object the copy then belongs. The text of
 // the copy shows the copied pictures, so the original can go. The new item gets the given name and the icon of the

@@ -1,0 +1,80 @@
+// Replies, forwarded mails, and objects of the tree that are sent to somebody
+#include <QDialog>
+#include <QFormLayout>
+
+#include "core/database.h"
+#include "core/kinds.h"
+#include "editor/edit.h"
+#include "lang/texts.h"
+#include "mail/addresses.h"
+#include "mail/contacts.h"
+#include "mail/mail_pages.h"
+#include "mail/mails.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
+#include "tree/tree.h"
+
+void Mail::Reply(KavettaM &w, int DBID) {
+    Database db(w.DBName);
+    const auto mail = readMail(db, DBID);
+    if (!mail) return;
+    const auto contact = GetContactByEmailAddress(db, mail->moSendByID);
+    QVector<Address> people = {contact ? Address{contact->NickName, contact->MailAddress}
+                                       : Address{mail->moSendByID, mail->moSendByID}};
+    if (mail->moSendByID.trimmed().isEmpty()) people.clear();
+    answer(w, DBID, DBID, writeAddresses(people + readAddresses(mail->moToList)), mail->moCcList);
+}
+
+void Mail::Forward(KavettaM &w, int DBID, const QString &recipient) {
+    const QVector<Address> people = typedAddresses(recipient);
+    Database db(w.DBName);
+    const auto contact = people.size() == 1 ? GetContactByEmailAddress(db, people[0].address) : std::nullopt;
+    if (!contact || !KVTree::TreeViewNodeSearchByID(w, contact->DBID))
+        return messageHtml(w, GetMsgHTML(3090), GetMsgText(3079));
+    answer(w, DBID, contact->DBID, writeAddresses(people), {});
+}
+
+// A small window with one line, which completes the names of the contacts
+static QString askRecipient(KavettaM &w) {
+    QDialog dialog(&w);
+    dialog.setFixedSize(640, 48);
+    auto *line = new QLineEdit;
+    line->setCompleter(w.mcCompleter);
+    (new QFormLayout(&dialog))->addRow(GetMsgText(3082), line);
+    QObject::connect(line, &QLineEdit::returnPressed, &dialog, &QDialog::accept);
+    return dialog.exec() == QDialog::Accepted ? line->text() : QString();
+}
+
+void Mail::EmailThis(KavettaM &w, QTreeWidgetItem *item) {
+    if (!databaseIsOpen(w) || !item) return;
+    const int DBID = itemId(item);
+    const QString typed = askRecipient(w);
+    if (typed.isEmpty()) return;
+    const QVector<Address> people = typedAddresses(typed);
+    if (people.isEmpty()) return message(w, 3096);
+    Database db(w.DBName);
+    const auto contact = GetContactByEmailAddress(db, people[0].address);
+    item = KVTree::TreeViewNodeSearchByID(w, DBID);
+    const auto subject =
+        prompt(w, GetMsgText(3081), item ? item->text(0) : "", {400, 100}, QLineEdit::Normal, GetMsgText(3080));
+    if (!subject || CreateNewEmail(w, *subject, contact ? contact->DBID : -1) < 0) return;
+    w.KVGui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(w, DBID));
+    w.AddAsEmailAttachment();
+    Edit::EnforceFontSettings(w, w.KVGui.txtEmailEditor);
+    writeOnPage(w, w.KVGui.stabEmailSend);
+}
+
+void KavettaM::on_actionEmailThis_triggered(bool) { Mail::EmailThis(*this, KVGui.tvKavetta->currentItem()); }
+void KavettaM::on_xbtnEmailThis_clicked(bool) { on_actionEmailThis_triggered(); }
+void KavettaM::on_actionEmailForward_triggered(bool) { on_actionEmailThis_triggered(); }
+
+void KavettaM::on_actionEmailReply_triggered(bool) {
+    const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
+    if (item && itemType(item) == Entry::Email) Mail::Reply(*this, itemId(item));
+}
+void KavettaM::on_btnEmailViewReply_clicked(bool) { Mail::Reply(*this, openObject(KVGui.stabEmailView)); }
+void KavettaM::on_btnEmailViewForward_clicked(bool) {
+    const int DBID = openObject(KVGui.stabEmailView);
+    if (DBID > 0) Mail::Forward(*this, DBID, KVGui.txtEmailViewForward->text());
+}

@@ -1,0 +1,87 @@
+#include "mail/body.h"
+
+#include <QRegularExpression>
+#include <QSet>
+#include <QTextDocumentFragment>
+
+namespace {
+
+struct Place {
+    int start = -1, length = 0;
+};
+
+// Finds the source of an image whose tag goes on at `at`, and leaves `at` behind what was read: a tag without an end
+// can be as long as the mail, and is read once only.
+Place imageSource(const QString &html, int &at) {
+    const auto is = [&](auto test) { return at < html.size() && test(html[at]); };
+    const auto skipSpace = [&] {
+        while (is([](QChar c) { return c.isSpace() || c == '/'; })) ++at;
+    };
+    for (skipSpace(); is([](QChar c) { return c != '>'; }); skipSpace()) {
+        const int name = at++;
+        while (is([](QChar c) { return !c.isSpace() && c != '=' && c != '>'; })) ++at;
+        const bool isSource = html.midRef(name, at - name).compare(QLatin1String("src"), Qt::CaseInsensitive) == 0;
+        while (is([](QChar c) { return c.isSpace(); })) ++at;
+        if (!is([](QChar c) { return c == '='; })) continue;
+        ++at;
+        while (is([](QChar c) { return c.isSpace(); })) ++at;
+        const QChar quote = is([](QChar c) { return c == '"' || c == '\''; }) ? html[at++] : QChar();
+        const int value = at;
+        while (is([&](QChar c) { return quote.isNull() ? !c.isSpace() && c != '>' : c != quote; })) ++at;
+        if (isSource) return {value, at - value};
+        if (!quote.isNull()) ++at;
+    }
+    return {};
+}
+
+QString imageFormat(const QString &address) {
+    for (const auto &[part, format] : std::initializer_list<std::pair<const char *, const char *>>{
+             {".png", "png"}, {".tif", "tif"}, {".jpg", "jpg"}, {".jpeg", "jpg"}, {".gif", "gif"}})
+        if (address.contains(part, Qt::CaseInsensitive)) return format;
+    return {};
+}
+
+}  // namespace
+
+QVector<Mail::RemoteImage> Mail::remoteImages(const QString &HTMLBody) {
+    QVector<RemoteImage> images;
+    int at = 0;
+    while ((at = HTMLBody.indexOf("<img", at, Qt::CaseInsensitive)) >= 0) {
+        at += 4;
+        const Place source = imageSource(HTMLBody, at);
+        if (source.start < 0) continue;
+        QString address = HTMLBody.mid(source.start, source.length);
+        if (!address.trimmed().startsWith("http", Qt::CaseInsensitive)) continue;
+        if (address.contains('&')) address = QTextDocumentFragment::fromHtml(address).toPlainText();
+        const QString format = imageFormat(address);
+        if (!format.isEmpty()) images << RemoteImage{source.start, source.length, address.trimmed(), format};
+    }
+    return images;
+}
+
+QString Mail::SetImagesForEmail(const QString &HTMLBody) {
+    QString html;
+    int copied = 0;
+    for (const RemoteImage &image : remoteImages(HTMLBody)) {
+        html += HTMLBody.midRef(copied, image.start - copied) + placeHolder;
+        copied = image.start + image.length;
+    }
+    return html + HTMLBody.midRef(copied);
+}
+
+bool Mail::hasTooManyTables(const QString &HTMLBody) {
+    return HTMLBody.count("<td>") + HTMLBody.count("<tr>") + HTMLBody.count("<table") > 300;
+}
+
+QString Mail::StripHTMLBody(const QString &HTMLBody) {
+    static const QRegularExpression tags("<table[^<>]*>|<td [^<>]*>|<td>|<tr>|</td>|</tr>|</table>|</?tbody>");
+    QString html;
+    int copied = 0;
+    for (auto found = tags.globalMatch(HTMLBody); found.hasNext();) {
+        const QRegularExpressionMatch tag = found.next();
+        html += HTMLBody.midRef(copied, tag.capturedStart() - copied);
+        if (tag.capturedRef().endsWith(QLatin1String("tbody>"))) html += "<br>";
+        copied = tag.capturedEnd();
+    }
+    return html + HTMLBody.midRef(copied);
+}

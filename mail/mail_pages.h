@@ -1,0 +1,47 @@
+#pragma once
+
+#include <QImage>
+#include <QString>
+#include <optional>
+
+class KavettaM;
+class QTreeWidgetItem;
+
+// The mail pages of the window: writing, reading, answering and the two lists. The records are in mail/mails.h.
+namespace Mail {
+
+// Writing: the page holds one stored mail. All of these leave it alone when the user cancels or the mail can't be read.
+int CreateNewEmail(KavettaM &w, std::optional<QString> subject = {}, int contact = -1);  // its identifier, or -1
+// With AppendMode the text comes behind the one that is there; otherwise this is the mail that is written from now on.
+bool GetMailDataForEdit(KavettaM &w, int DBID, bool AppendMode);
+struct Saved {
+    int DBID;
+    QString subject;
+};
+std::optional<Saved> SaveEmail(KavettaM &w);  // with a contact for everybody it goes to
+void keep(KavettaM &w);                       // stores it as it is, also when there is nobody to send it to
+
+// Reading
+bool GetMailDataForView(KavettaM &w, int DBID);
+QString GetMailDataOnly(KavettaM &w, int DBID);  // its text as HTML
+void GetImagesForEmail(KavettaM &w);             // those that lie on web servers, for the mail that is shown
+QImage placeHolderImage();                       // stands for them until then
+
+// Answering: a copy of the mail with all its files, which the user goes on to write
+int answer(KavettaM &w, int DBID, int parent, const QString &to, const QString &cc);  // its identifier, or -1
+void Reply(KavettaM &w, int DBID);
+void Forward(KavettaM &w, int DBID, const QString &recipient);
+void EmailThis(KavettaM &w, QTreeWidgetItem *item);  // an object of the tree, to somebody the user is asked for
+
+// Sending and receiving: programs of their own do it, and the window looks every few seconds how far they are.
+void SendMail(KavettaM &w, int DBID);
+void ReceiveMail(KavettaM &w);
+
+// The lists
+enum class Show { AllMonth, ToDay, DateSelected };
+void ShowInbox(KavettaM &w, Show days);
+void ShowOutbox(KavettaM &w, Show days);
+void emptyLists(KavettaM &w);  // after new mail has come
+void connectLists(KavettaM &w);
+
+}  // namespace Mail

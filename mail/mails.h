@@ -1,0 +1,38 @@
+#pragma once
+
+#include <QDate>
+#include <QString>
+#include <QVector>
+#include <optional>
+
+class Database;
+
+// A stored mail. Its files are objects that belong to it.
+struct MailRecord {
+    int moID = -1;
+    QString moMStatus;  // "N" being written, "S" sent, "R" received
+    QString moSubject, moDateSend, moDateReceived;
+    QString moToList, moCcList;  // as writeAddresses() has them
+    QString moSendByID;          // the sender's address
+    QString moReceivedByID;      // of a received mail the address it came to, of others the first recipient
+    QString moTextBody, moHTMLBody;
+
+    bool isReceived() const { return moMStatus == "R"; }
+};
+std::optional<MailRecord> readMail(Database &db, int DBID);
+void setReadStatus(Database &db, int DBID, const QString &status);  // "U" unread, "R" read
+
+// One line of the inbox or the outbox
+struct ListedMail {
+    int DBID;
+    QString subject, address, date;
+};
+struct MailList {
+    enum Box { Inbox, Outbox } box;
+    QDate date;
+    bool wholeMonth = false;
+    QString readStatus{};         // only mails with it; empty for all
+    bool byDateOfSender = false;  // in the inbox
+};
+QVector<ListedMail> listMails(Database &db, const MailList &list);
+QVector<ListedMail> listTimeItems(Database &db, const MailList &list);

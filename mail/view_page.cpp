@@ -1,0 +1,134 @@
+// The page where a mail is read
+#include "core/database.h"
+#include "core/html.h"
+#include "core/kinds.h"
+#include "core/references.h"
+#include "editor/images.h"
+#include "editor/richtext.h"
+#include "mail/body.h"
+#include "mail/contacts.h"
+#include "mail/mail_pages.h"
+#include "mail/mails.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/objects.h"
+#include "mainwindow/pages.h"
+#include "packages/encryption.h"
+#include "tree/tree.h"
+
+static void setRead(KavettaM &w, int DBID) {
+    Database db(w.DBName);
+    setReadStatus(db, DBID, "R");
+}
+
+static const HoldsObject reading([](const Ui_Kavetta &gui) -> Page {
+    return {.widget = gui.stabEmailView,
+            .editor = gui.txtEmailViewer,
+            .title = gui.txtEmailViewSubject,
+            .clear = [](KavettaM &w) { w.KVGui.lblEmailViewDateStampData->clear(); },
+            .besides = {gui.txtEmailViewForward},
+            .lists = {gui.cbxEmailViewTo, gui.cbxEmailViewCc}};
+});
+
+static const Opens mails(
+    {Entry::Email},
+    [](KavettaM &w, int DBID) {
+        showPage(w, w.KVGui.stabEmailView);
+        if (Mail::GetMailDataForView(w, DBID)) setRead(w, DBID);
+    },
+    [](KavettaM &w, int DBID) {
+        showPage(w, w.KVGui.stabEmailSend);
+        if (Mail::GetMailDataForEdit(w, DBID, false)) setRead(w, DBID);
+    },
+    [](KavettaM &w, int DBID) {
+        showPage(w, w.KVGui.stabEmailSend);
+        if (Mail::GetMailDataForEdit(w, DBID, true)) setRead(w, DBID);
+    });
+
+QImage Mail::placeHolderImage() { return KVTree::icon("_system-help.png").pixmap(22, 22).toImage(); }
+
+namespace {
+
+void empty(const Ui_Kavetta &gui) {
+    for (QComboBox *people : {gui.cbxEmailViewTo, gui.cbxEmailViewCc}) people->clear();
+    for (QLineEdit *field : {gui.txtEmailViewSubject, gui.txtEmailViewFrom}) field->clear();
+    gui.txtEmailViewFrom->setToolTip("");
+    gui.lblEmailViewDateStampData->clear();
+    // A new document: the old one still has the pictures of the mail before, which this one could name.
+    gui.txtEmailViewer->setDocument(new RichText(gui.txtEmailViewer));
+    setOpenObject(gui.stabEmailView, 0);
+}
+
+// The stored page in plain form; none when it can't be decrypted.
+std::optional<QString> readPage(KavettaM &w, const MailRecord &mail, Decrypt::OnFailure onFailure) {
+    const auto stored = Decrypt::DecryptData(w, mail.moHTMLBody.toUtf8(), onFailure);
+    if (!stored) return {};
+    const QString page = QString::fromUtf8(*stored);
+    if (!Decrypt::holdsPGPMessage(page)) return page;
+    return Decrypt::DecryptPGPMessage(w, mail.moID, page).value_or("");
+}
+
+// A stranger's mail may name any picture of the user's. It shows those that came with it.
+QStringList picturesOf(Database &db, const MailRecord &mail, const QString &page) {
+    QStringList shown = ScanForCIDs(page);
+    if (!mail.isReceived()) return shown;
+    QSet<QString> own;
+    for (const Row &file : db.rows("select binID from binObj where binBelongsToID=:DBID", {{"DBID", mail.moID}}))
+        own << file[0].toString();
+    shown.erase(std::remove_if(shown.begin(), shown.end(), [&](const QString &id) { return !own.contains(id); }),
+                shown.end());
+    return shown;
+}
+
+}  // namespace
+
+bool Mail::GetMailDataForView(KavettaM &w, int DBID) {
+    const Ui_Kavetta &gui = w.KVGui;
+    empty(gui);
+    Database db(w.DBName);
+    const auto mail = readMail(db, DBID);
+    const auto stored = mail ? readPage(w, *mail, Decrypt::OnFailure::Tell) : std::nullopt;
+    if (!stored) return false;
+
+    gui.txtEmailViewSubject->setText(mail->moSubject);
+    gui.txtEmailViewSubject->setCursorPosition(0);
+    if (mail->isReceived()) gui.lblEmailViewDateStampData->setText(mail->moDateReceived);
+    if (mail->moMStatus == "S") gui.lblEmailViewDateStampData->setText(mail->moDateSend);
+    const auto sender = GetContactByEmailAddress(db, mail->moSendByID);
+    gui.txtEmailViewFrom->setText(sender ? sender->NickName : mail->moSendByID);
+    gui.txtEmailViewFrom->setToolTip(mail->moSendByID.toHtmlEscaped());
+    if (!mail->moToList.isEmpty()) w.ComboBoxFill(gui.cbxEmailViewTo, mail->moToList);
+    if (!mail->moCcList.isEmpty()) w.ComboBoxFill(gui.cbxEmailViewCc, mail->moCcList);
+
+    const int shortestPage = 26;
+    if (stored->size() < shortestPage) {
+        gui.txtEmailViewer->setPlainText(mail->moTextBody);
+    } else {
+        QTextDocument *document = gui.txtEmailViewer->document();
+        document->addResource(QTextDocument::ImageResource, QUrl(placeHolder), placeHolderImage());
+        const QString page = tamed(hasTooManyTables(*stored) ? StripHTMLBody(*stored) : *stored);
+        Image::InsertAsResource(w, picturesOf(db, *mail, page), document);
+        gui.txtEmailViewer->setHtml(SetImagesForEmail(page).remove("<img src=\"\" />"));
+    }
+    setOpenObject(gui.stabEmailView, DBID);
+    return true;
+}
+
+QString Mail::GetMailDataOnly(KavettaM &w, int DBID) {
+    Database db(w.DBName);
+    const auto mail = readMail(db, DBID);
+    return mail ? readPage(w, *mail, Decrypt::OnFailure::Silent).value_or("PasswdDidNotMatch") : "";
+}
+
+void KavettaM::on_btnEmailViewDelete_clicked(bool) { deleteShown(*this, KVGui.stabEmailView); }
+void KavettaM::on_btnEmailViewRemoveEmptyLines_clicked(bool) {
+    KVGui.txtEmailViewer->setHtml(RemoveEmptyLinesFromDoc(KVGui.txtEmailViewer->document()));
+}
+
+std::pair<QStringList, QStringList> KavettaM::ScanForImageURLs(const QString &HTMLBody) {
+    QStringList addresses;
+    for (const Mail::RemoteImage &image : Mail::remoteImages(HTMLBody)) addresses << image.address;
+    addresses.removeDuplicates();
+    for (const QString &address : addresses)
+        KVGui.txtEmailViewer->document()->addResource(QTextDocument::ImageResource, QUrl(address), "");
+    return {addresses, {}};
+}

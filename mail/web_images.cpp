@@ -1,0 +1,114 @@
+// The pictures of a mail that lie on web servers, fetched only when the user asks for them
+#include <QEventLoop>
+#include <QNetworkAccessManager>
+#include <QNetworkReply>
+#include <QTimer>
+
+#include "core/formats.h"
+#include "core/kinds.h"
+#include "core/names.h"
+#include "core/objects.h"
+#include "core/pictures.h"
+#include "lang/texts.h"
+#include "mail/body.h"
+#include "mail/mail_pages.h"
+#include "mail/mails.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
+#include "packages/encryption.h"
+#include "tree/tree.h"
+
+// Gives what came and is a picture, by address. The window waits for it, a minute at most.
+static QHash<QString, QByteArray> fetch(KavettaM &w, const QStringList &addresses) {
+    const int largest = 20 * 1024 * 1024;
+    QNetworkAccessManager network;
+    network.setTransferTimeout(15000);
+    network.setRedirectPolicy(QNetworkRequest::NoLessSafeRedirectPolicy);
+    QHash<QString, QByteArray> pictures;
+    QEventLoop loop;
+    int missing = addresses.size();
+    QProgressBar *progress = w.KVGui.pbarKavetta;
+    progress->setRange(0, missing);
+    progress->setValue(0);
+    progress->show();
+    for (const QString &address : addresses) {
+        QNetworkReply *reply = network.get(QNetworkRequest(QUrl(address)));
+        QObject::connect(reply, &QNetworkReply::downloadProgress, reply, [reply](qint64 received) {
+            if (received > largest) reply->abort();
+        });
+        QObject::connect(reply, &QNetworkReply::finished, &loop, [&, reply, address] {
+            const QByteArray data = reply->error() == QNetworkReply::NoError ? reply->readAll() : QByteArray();
+            if (!decodePicture(data).isNull()) pictures[address] = data;
+            progress->setValue(addresses.size() - --missing);
+            if (missing == 0) loop.quit();
+        });
+    }
+    QTimer::singleShot(60000, &loop, &QEventLoop::quit);
+    if (missing > 0) loop.exec(QEventLoop::ExcludeUserInputEvents);
+    if (!w.DownloadInProgress) progress->hide();  // which shows its progress there too
+    return pictures;
+}
+
+// Each becomes a file of the mail, whose page then shows that.
+static QVector<Object> storePictures(Database &db, int DBID, const QString &page,
+                                     const QVector<Mail::RemoteImage> &images,
+                                     const QHash<QString, QByteArray> &pictures,
+                                     const std::function<QString(const QString &)> &encrypted) {
+    QVector<Object> stored;
+    QHash<QString, int> ids;
+    for (const Mail::RemoteImage &image : images) {
+        const QString &address = image.address;
+        if (!pictures.contains(address) || ids.contains(address)) continue;
+        const Format format = GetFormatType(image.format);
+        stored << addObject(db, DBID, format.EntryType, address,
+                            {{"binOrgFileName", address},
+                             {"binFormatType", format.FormatData},
+                             {"binCrDate", timeStamp()},
+                             {"binModDate", timeStamp()},
+                             {"binSize", pictures[address].size()},
+                             {"binData", pictures[address]}});
+        ids[address] = stored.last().id;
+    }
+    QString html;
+    int copied = 0;
+    for (const Mail::RemoteImage &image : images) {
+        if (!ids.contains(image.address)) continue;
+        const int quote = page[image.start - 1] == '"' || page[image.start - 1] == '\'';
+        html += page.midRef(copied, image.start - quote - copied);
+        html += QString("\"cid:%1\"").arg(ids[image.address]);  // a reference ends with this kind of quote
+        copied = image.start + image.length + quote;
+    }
+    html += page.midRef(copied);
+    db.run("update MailObj set moHTMLBody=:html where moID=:DBID", {{"html", encrypted(html)}, {"DBID", DBID}});
+    return stored;
+}
+
+void Mail::GetImagesForEmail(KavettaM &w) {
+    const int DBID = openObject(w.KVGui.stabEmailView);
+    Database db(w.DBName);
+    const auto mail = readMail(db, DBID);
+    if (!mail || !KVTree::TreeViewNodeSearchByID(w, DBID)) return;
+    const QByteArray stored = mail->moHTMLBody.toUtf8();
+    const auto page = Decrypt::DecryptData(w, stored);
+    if (!page) return;
+    const QString html = QString::fromUtf8(*page);
+    const QVector<RemoteImage> images = remoteImages(html);
+    QStringList addresses;
+    for (const RemoteImage &image : images) addresses << image.address;
+    addresses.removeDuplicates();
+    if (addresses.isEmpty()) return;
+    const auto pictures = fetch(w, addresses);
+    if (pictures.isEmpty()) return message(w, 9131);
+
+    const bool secret = Encrypt::isEncrypted(stored);
+    const auto encrypted = [&](const QString &text) {
+        return secret ? QString::fromUtf8(Encrypt::EncryptData(w, text.toUtf8())) : text;
+    };
+    const auto added = db.transaction([&] { return storePictures(db, DBID, html, images, pictures, encrypted); });
+    for (const Object &picture : added) showNew(w, picture, "_image.png");
+    if (secret && !Encrypt::EncryptTreeItem(w, DBID, Entry::Email, w.PasswdPrivate)) message(w, 3023);
+    if (GetMailDataForView(w, DBID)) setReadStatus(db, DBID, "R");
+}
+
+void KavettaM::on_btnEmailViewShowImages_clicked(bool) { Mail::GetImagesForEmail(*this); }

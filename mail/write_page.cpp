@@ -1,0 +1,411 @@
+// The page where a mail is written
+#include <QRegularExpression>
+#include <QTextDocumentFragment>
+
+#include "core/html.h"
+#include "core/kinds.h"
+#include "core/names.h"
+#include "core/references.h"
+#include "editor/edit.h"
+#include "editor/images.h"
+#include "editor/insert_images.h"
+#include "editor/richtext.h"
+#include "lang/texts.h"
+#include "mail/addresses.h"
+#include "mail/body.h"
+#include "mail/contacts.h"
+#include "mail/mail_pages.h"
+#include "mail/mails.h"
+#include "mail/mime.h"
+#include "mainwindow/documents.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
+#include "packages/encryption.h"
+#include "tree/copy.h"
+#include "tree/tree.h"
+
+static const HoldsObject writing([](const Ui_Kavetta &gui) -> Page {
+    return {.widget = gui.stabEmailSend,
+            .editor = gui.txtEmailEditor,
+            .title = gui.txtEmailSendSubject,
+            .save = [](KavettaM &w) { Mail::keep(w); },
+            .besides = {gui.txtEmailSendTo, gui.txtEmailSendCc, gui.cbxEmailSender},
+            .lists = {gui.cbxEmailSendTo, gui.cbxEmailSendCc}};
+});
+
+namespace {
+
+// The last run's progress and its button belong to the mail that was there.
+void prepare(const Ui_Kavetta &gui) {
+    for (QWidget *field :
+         std::initializer_list<QWidget *>{gui.txtEmailSendTo, gui.txtEmailSendCc, gui.txtEmailSendSubject})
+        field->setEnabled(true);
+    gui.btnSendEmail->setText("Send");
+    gui.pbarEmailSendStatus->setFormat("");
+    gui.pbarEmailSendStatus->hide();
+}
+
+void fillPeople(KavettaM &w, QComboBox *box, const QVector<Address> &people) {
+    box->clear();
+    if (!people.isEmpty()) w.ComboBoxFill(box, writeAddresses(people));
+}
+
+// A stranger's mail may name any picture of the user's, which an answer would then send. Qt's own HTML spells every
+// name in one way, so none is overlooked.
+QString withOwnPictures(KavettaM &w, int DBID, const QString &html) {
+    QSet<int> own;
+    for (const Row &file : Database(w.DBName).rows("select binID from binObj where binBelongsToID=:id", {{"id", DBID}}))
+        own << file[0].toInt();
+    RichText page;
+    page.setHtml(tamed(html));
+    return keepReferences(page.toHtml(), own);
+}
+
+struct Text {
+    QString html;   // empty for a mail of plain text
+    QString plain;  // that
+    bool encrypted = false;
+};
+
+// None when the mail can't be decrypted.
+std::optional<Text> readText(KavettaM &w, const MailRecord &mail) {
+    Text text{mail.moHTMLBody.trimmed(), mail.moTextBody.trimmed()};
+    const int shortestPage = 25;
+    if (text.html.size() < shortestPage && text.plain.size() > 1) return Text{{}, text.plain};
+    const QByteArray stored = text.html.toUtf8();
+    text.encrypted = Encrypt::isEncrypted(stored) || Decrypt::holdsPGPMessage(text.html);
+    const auto decrypted = Decrypt::DecryptData(w, stored);
+    if (!decrypted) return {};
+    text.html = QString::fromUtf8(*decrypted);
+    if (Decrypt::holdsPGPMessage(text.html)) {
+        const auto message = Decrypt::DecryptPGPMessage(w, mail.moID, text.html);
+        if (!message) return {};
+        text.html = *message;
+    }
+    return text;
+}
+
+// Pictures on web servers keep their addresses. The page shows something else in their place.
+void givePictures(KavettaM &w, const QString &html) {
+    QTextDocument *document = w.KVGui.txtEmailEditor->document();
+    const QImage placeHolder = Mail::placeHolderImage();
+    for (const Mail::RemoteImage &image : Mail::remoteImages(html))
+        document->addResource(QTextDocument::ImageResource, QUrl(image.address), placeHolder);
+    Image::InsertAsResource(w, ScanForCIDs(html), document);
+}
+
+void setText(KavettaM &w, const Text &text) {
+    QTextEdit *editor = w.KVGui.txtEmailEditor;
+    editor->clear();
+    editor->setAcceptRichText(!text.html.isEmpty() || text.plain.isEmpty());
+    if (text.html.isEmpty()) return editor->setPlainText(text.plain);
+    const QString html = tamed(Mail::hasTooManyTables(text.html) ? Mail::StripHTMLBody(text.html) : text.html);
+    givePictures(w, html);  // first: they are looked up while the page is set
+    editor->setHtml(html);
+}
+
+void addText(KavettaM &w, const Text &text) {
+    QTextEdit *editor = w.KVGui.txtEmailEditor;
+    if (text.encrypted) w.KVGui.chkEmailSendEncrypt->setChecked(true);
+    QTextCursor end(editor->document());
+    end.movePosition(QTextCursor::End);
+    end.beginEditBlock();
+    if (!editor->document()->isEmpty()) end.insertBlock(QTextBlockFormat(), QTextCharFormat());
+    if (text.html.isEmpty()) {
+        end.insertText(text.plain);
+    } else {
+        const QString html = tamed(text.html);
+        givePictures(w, html);
+        end.insertHtml(html);
+    }
+    end.endEditBlock();
+}
+
+void showMail(KavettaM &w, const MailRecord &mail, const Text &text) {
+    const Ui_Kavetta &gui = w.KVGui;
+    setOpenObject(gui.stabEmailSend, 0);
+    prepare(gui);
+    gui.txtEmailSendSubject->setText(mail.moSubject);
+    gui.txtEmailSendTo->clear();
+    gui.txtEmailSendCc->clear();
+    fillPeople(w, gui.cbxEmailSendTo, readAddresses(mail.moToList));
+    fillPeople(w, gui.cbxEmailSendCc, readAddresses(mail.moCcList));
+    gui.chkEmailSendEncrypt->setChecked(text.encrypted);
+    setText(w, text);
+}
+
+// What the page holds, ready to be stored. Throws when it is to be encrypted and can't be.
+struct Written {
+    QString html, text;
+    int size;
+    bool encrypted;
+};
+Written written(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    const QTextDocument *document = gui.txtEmailEditor->document();
+    const QString html = document->toHtml("utf-8");
+    if (!gui.chkEmailSendEncrypt->isChecked()) return {html, document->toPlainText(), html.size(), false};
+    const QString secret = QString::fromUtf8(Encrypt::EncryptData(w, html.toUtf8()));
+    return {secret, secret, html.size(), true};
+}
+
+void store(KavettaM &w, Database &db, int DBID, int owner, const Written &mail) {
+    const Ui_Kavetta &gui = w.KVGui;
+    const QString sender = gui.cbxEmailSender->currentData(TypeRole).toString().toLower().trimmed();
+    const QString subject = gui.txtEmailSendSubject->text();
+    const QString to = w.ComboBox2List(gui.cbxEmailSendTo), cc = w.ComboBox2List(gui.cbxEmailSendCc);
+    const QString from = gui.cbxEmailSender->currentText().trimmed() + " <" + sender + ">";
+    MimePart message = multipart("alternative");
+    message.add("Subject", subject).add("From", from).add("To", to);
+    message.parts << textPart("plain", mail.text) << textPart("html", mail.html);
+    const int changed = db.run(
+        "update MailObj set moType=2, moBelongsToID=:owner, moSizeExclAttachments=:size, moSizeInclAttachments=:size, "
+        "monofAttachments=0, moMsgID='', moRStatus='', moMStatus='N', moDisplayName=:subject, moSubject=:subject, "
+        "moDateSend='', moDateReceived='', moToList=:to, moCcList=:cc, moSendByID=:sender, moReceivedByID=:first, "
+        "moAttachmentIDs='0', moBodyFormat='emailhtml', moTextBody=:text, moHTMLBody=:html, moData=:data "
+        "where moID=:DBID",
+        {{"owner", owner},
+         {"size", mail.size},
+         {"subject", subject},
+         {"to", to},
+         {"cc", cc},
+         {"sender", sender},
+         {"first", to.section(';', 0, 0)},
+         {"text", mail.text},
+         {"html", mail.html},
+         {"data", QString::fromLatin1(message.toBytes())},
+         {"DBID", DBID}});
+    if (changed == 0)
+        throw Failure("This email is no longer in the database, so it was not saved. Copy its text into a new email.");
+}
+
+// Once the row is stored. False when some files could not be encrypted.
+bool finishSaving(KavettaM &w, int DBID, const Written &mail) {
+    const Ui_Kavetta &gui = w.KVGui;
+    setOpenObject(gui.stabEmailSend, DBID);
+    if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID))
+        item->setText(0, gui.txtEmailSendSubject->text());
+    if (!mail.encrypted || Encrypt::EncryptTreeItem(w, DBID, Entry::Email, w.PasswdPrivate)) return true;
+    message(w, 3023);
+    return false;
+}
+
+// Everybody who gets the mail is in the address book and in the tree. Gives the contact of the last one.
+int ownerAmong(Database &db, KavettaM &w, const QVector<Address> &people, QVector<Object> &added) {
+    int owner = Root::Contacts;
+    for (const Address &person : people) {
+        const auto known = GetContactByEmailAddress(db, person.address);
+        if (known) {
+            owner = known->DBID;
+            const Object object{known->DBID, Root::Contacts, Entry::Contact, known->NickName};
+            const auto isIt = [&](const Object &other) { return other.id == object.id; };
+            if (KVTree::TreeViewNodeSearchByID(w, owner) || std::any_of(added.begin(), added.end(), isIt)) continue;
+            journal(db, object);
+            added << object;
+        } else {
+            ContactRecord contact;
+            contact.NickName = person.name;
+            contact.MailAddress = person.address.trimmed().toLower();
+            contact.Notes = "Auto added by Kavetta during send of email, remove if unwanted.";
+            added << AddContact(db, contact);
+            owner = added.last().id;
+        }
+    }
+    return owner;
+}
+
+}  // namespace
+
+int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, int contact) {
+    if (!databaseIsOpen(w)) return -1;
+    const Ui_Kavetta &gui = w.KVGui;
+    if (!subject) subject = prompt(w, GetMsgText(3078), {}, {400, 100}, QLineEdit::Normal, GetMsgText(3077));
+    if (!subject) return -1;
+    // Whoever has begun to write on the empty page goes on in the new mail.
+    const bool begun = openObject(gui.stabEmailSend) < 0 && isChanged(w, gui.stabEmailSend);
+    if (!begun && !mayLeave(w, gui.stabEmailSend)) return -1;
+
+    if (!begun) gui.txtEmailEditor->clear();
+    prepare(gui);
+    for (QLineEdit *field : {gui.txtEmailSendTo, gui.txtEmailSendCc}) field->clear();
+    for (QComboBox *people : {gui.cbxEmailSendTo, gui.cbxEmailSendCc}) people->clear();
+    gui.chkEmailSendEncrypt->setChecked(false);
+    gui.txtEmailSendSubject->setText(NameSanatize(*subject));
+    gui.txtEmailEditor->setAcceptRichText(true);
+    Database db(w.DBName);
+    if (const auto person = readContact(db, contact))
+        fillPeople(w, gui.cbxEmailSendTo, {{person->NickName, person->MailAddress}});
+    const QString html = gui.txtEmailEditor->toHtml();
+    const QTreeWidgetItem *chosen = gui.tvKavetta->currentItem();
+    const Object mail =
+        addObject(db, chosen ? itemId(chosen) : int(Root::Contacts), Entry::Email, gui.txtEmailSendSubject->text(),
+                  {{"moBelongsToID", Root::Contacts},
+                   {"moSizeExclAttachments", html.size()},
+                   {"moSizeInclAttachments", html.size()},
+                   {"moMStatus", "N"},
+                   {"moAttachmentIDs", "0"},
+                   {"moBodyFormat", "emailhtml"},
+                   {"moTextBody", gui.txtEmailEditor->toPlainText()},
+                   {"moHTMLBody", html}});
+    gui.tvKavetta->setCurrentItem(showNew(w, mail, "_email.png"));
+    setOpenObject(gui.stabEmailSend, mail.id);
+    writeOnPage(w, gui.stabEmailSend);
+    return mail.id;
+}
+
+bool Mail::GetMailDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
+    const Ui_Kavetta &gui = w.KVGui;
+    if (!AppendMode && !mayLeave(w, gui.stabEmailSend)) return false;
+    Database db(w.DBName);
+    const auto mail = readMail(db, DBID);
+    auto text = mail ? readText(w, *mail) : std::nullopt;
+    if (!text) return false;
+    if (mail->isReceived() && !text->html.isEmpty()) text->html = withOwnPictures(w, DBID, text->html);
+    if (AppendMode) {
+        addText(w, *text);
+        return true;
+    }
+    showMail(w, *mail, *text);
+    const auto sender = mail->isReceived() ? GetContactByEmailAddress(db, mail->moSendByID) : std::nullopt;
+    if (sender) gui.txtEmailSendTo->setText(sender->NickName);  // whom the user may want to write to
+    setOpenObject(gui.stabEmailSend, DBID);
+    return true;
+}
+
+std::optional<Mail::Saved> Mail::SaveEmail(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    const int DBID = openObject(gui.stabEmailSend);
+    if (DBID <= Root::New) {
+        message(w, 3002);
+        return {};
+    }
+    const QVector<Address> people = readAddresses(w.ComboBox2List(gui.cbxEmailSendTo));
+    if (people.isEmpty()) {
+        message(w, 3004);
+        gui.txtEmailSendTo->setFocus();
+        return {};
+    }
+    const Written mail = written(w);
+    Database db(w.DBName);
+    QVector<Object> added;
+    db.transaction([&] { store(w, db, DBID, ownerAmong(db, w, people, added), mail); });
+    for (const Object &contact : added) showNew(w, contact, "_contact.png");
+    if (!finishSaving(w, DBID, mail)) return {};
+    return Saved{DBID, gui.txtEmailSendSubject->text()};
+}
+
+void Mail::keep(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    const int DBID = openObject(gui.stabEmailSend);
+    if (DBID <= Root::New) return void(CreateNewEmail(w));
+    const Written mail = written(w);
+    Database db(w.DBName);
+    const int owner = db.value("select moBelongsToID from MailObj where moID=:DBID", {{"DBID", DBID}}).toInt();
+    store(w, db, DBID, owner, mail);
+    finishSaving(w, DBID, mail);
+}
+
+// Who wrote the mail to whom, above its text; the user writes above that.
+static void insertHeader(const Ui_Kavetta &gui, const MailRecord &mail) {
+    const QString date = mail.moDateReceived.isEmpty() ? mail.moDateSend : mail.moDateReceived;
+    QTextCursor top(gui.txtEmailEditor->document());
+    top.insertHtml(
+        QString("<br><hr size=2 width=\"100%\" align=left><b>From: </b>%1<br><b>To: </b>%2<br>"
+                "<b>Received at: </b>%3<hr size=2 width=\"100%\" align=left><br>")
+            .arg(mail.moSendByID.toHtmlEscaped(), mail.moReceivedByID.toHtmlEscaped(), date.toHtmlEscaped()));
+    gui.txtEmailEditor->moveCursor(QTextCursor::Start);
+}
+
+int Mail::answer(KavettaM &w, int DBID, int parent, const QString &to, const QString &cc) {
+    const Ui_Kavetta &gui = w.KVGui;
+    if (!mayLeave(w, gui.stabEmailSend)) return -1;
+    Database db(w.DBName);
+    auto mail = readMail(db, DBID);
+    auto text = mail ? readText(w, *mail) : std::nullopt;
+    if (!text) return -1;
+    if (mail->isReceived() && !text->html.isEmpty()) text->html = withOwnPictures(w, DBID, text->html);
+
+    QVector<Copy> copies;
+    db.transaction([&] {
+        copies = copyObject(db, DBID, Entry::Email, "OUT: " + mail->moSubject, parent);
+        // Nothing that was received any more. Its text follows below.
+        db.run("update MailObj set moMStatus='N', moTextBody='', moHTMLBody='', moData='' where moID=:id",
+               {{"id", copies.first().id}});
+    });
+    showCopies(w, copies);
+    const int draft = copies.first().id;
+    QHash<int, int> newIDs;
+    for (const Copy &copy : copies) newIDs[copy.original] = copy.id;
+    text->html = rewriteReferences(text->html, newIDs);
+    mail->moToList = to;
+    mail->moCcList = cc;
+    showMail(w, *mail, *text);
+    insertHeader(gui, *mail);
+    gui.cbxEmailSender->setCurrentIndex(qMax(0, gui.cbxEmailSender->findData(mail->moReceivedByID, TypeRole)));
+    setOpenObject(gui.stabEmailSend, draft);
+    gui.txtEmailEditor->document()->setModified(true);  // until it is stored, which can fail
+    writeOnPage(w, gui.stabEmailSend);
+    store(w, db, draft, parent, written(w));
+    setReadStatus(db, draft, "R");
+    setOpenObject(gui.stabEmailSend, draft);
+    return draft;
+}
+
+// What is selected in the tree becomes part of the mail: a text is added to its text, anything else is copied.
+void KavettaM::AddAsEmailAttachment() {
+    const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
+    QTreeWidgetItem *mail = KVTree::TreeViewNodeSearchByID(*this, openObject(KVGui.stabEmailSend));
+    if (!item || !mail) return;
+    const int DBID = itemId(item), type = itemType(item);
+    const QString table = kindOf(type).table;
+    if (type == Entry::Email) {
+        Mail::GetMailDataForEdit(*this, DBID, true);
+    } else if (type == Entry::Document || type == Entry::Note) {
+        Doc::GetDocDataForMailEdit(*this, DBID);
+    } else if (type >= 500 && type <= 505) {
+        showPage(*this, KVGui.stabEmailSend);
+        Edit::InsertImage(*this);
+    } else if (DBID > Root::New && (table == "binObj" || table == "TrackObj")) {
+        CopyObject(*this, mail, DBID, item->text(0), type);
+    } else {
+        return messageHtml(*this, GetMsgHTML(9130));
+    }
+    mail->setExpanded(true);
+}
+
+void KavettaM::on_actionAddAsEmailAttachment_triggered(bool) {
+    AddAsEmailAttachment();
+    showPage(*this, KVGui.stabEmailSend);
+    KVTree::WhereAmI(*this);
+    Edit::EnforceFontSettings(*this, KVGui.txtEmailEditor);
+}
+void KavettaM::on_xbtnAddAsEmailAttachment_clicked(bool) {
+    showPage(*this, KVGui.stabEmailSend);
+    AddAsEmailAttachment();
+    KVTree::WhereAmI(*this);
+}
+
+static void writeNewEmail(KavettaM &w, int contact = -1) {
+    if (Mail::CreateNewEmail(w, {}, contact) > 0) Edit::EnforceFontSettings(w, w.KVGui.txtEmailEditor);
+}
+void KavettaM::on_actionNewEmail_triggered(bool) { writeNewEmail(*this); }
+void KavettaM::on_xbtnNewEmail_clicked(bool) { writeNewEmail(*this); }
+void KavettaM::on_btnCreateNewEmail_clicked(bool) { writeNewEmail(*this); }
+void KavettaM::on_btnNewEmail_clicked(bool) { writeNewEmail(*this); }
+
+void KavettaM::on_actionWriteEmailTo_triggered(bool) {
+    const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
+    if (item) writeNewEmail(*this, itemType(item) == Entry::Contact ? itemId(item) : -1);
+}
+void KavettaM::on_btnContactsWriteEmail_clicked(bool) {
+    KVTree::WhereAmI(*this);
+    on_actionWriteEmailTo_triggered();
+}
+
+void KavettaM::on_btnSaveEmail_clicked(bool) { Mail::SaveEmail(*this); }
+void KavettaM::on_btnEmailSendDelete_clicked(bool) { deleteShown(*this, KVGui.stabEmailSend); }
+void KavettaM::on_btnEmailSendRemoveEmptyLines_clicked(bool) {
+    KVGui.txtEmailEditor->setHtml(RemoveEmptyLinesFromDoc(KVGui.txtEmailEditor->document()));
+    KVGui.txtEmailEditor->document()->setModified(true);
+}

@@ -1,0 +1,33 @@
+#include "core/database.h"
+#include "core/references.h"
+#include "lang/texts.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "packages/encryption.h"
+#include "packages/gnupg.h"
+
+static const QString begin = "-----BEGIN PGP MESSAGE-----", end = "-----END PGP MESSAGE-----";
+
+bool Decrypt::holdsPGPMessage(const QString &HTMLBody) { return HTMLBody.contains(begin); }
+
+std::optional<QString> Decrypt::DecryptPGPMessage(KavettaM &w, int moID, const QString &HTMLBody) {
+    const int from = HTMLBody.indexOf(begin), to = HTMLBody.indexOf(end);
+    if (to <= 0) return HTMLBody;
+    const QString message = HTMLBody.mid(from, qMax(0, to + end.size() - from)).replace("&#43;", "+");
+    const auto password = prompt(w, GetMsgText(3055), {}, {400, 100}, QLineEdit::Password, GetMsgText(3054));
+    if (!password) return HTMLBody;
+    const auto plain = GnuPG::decrypt(message.toUtf8(), *password);
+    if (!plain) {
+        messageHtml(w, GetMsgText(3056));
+        return {};
+    }
+
+    // The page names its pictures by their numbers in the sender's database. They came along in their order.
+    const QString page = QString::fromUtf8(*plain);
+    const QStringList sent = ScanForCIDs(page);
+    const auto received =
+        Database(w.DBName).rows("select binID from binObj where binBelongsToID=:moID order by binID", {{"moID", moID}});
+    QHash<int, int> newIDs;
+    for (int i = 0; i < qMin(sent.size(), received.size()); ++i) newIDs[sent[i].toInt()] = received[i][0].toInt();
+    return rewriteReferences(page, newIDs);
+}

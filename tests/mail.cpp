@@ -1,0 +1,380 @@
+#include <QTcpServer>
+#include <QTcpSocket>
+#include <QTextBlock>
+
+#include "core/kinds.h"
+#include "editor/images.h"
+#include "mail/accounts.h"
+#include "mail/body.h"
+#include "mail/contacts.h"
+#include "mail/mail_pages.h"
+#include "mainwindow/objects.h"
+#include "mainwindow/open_database.h"
+#include "mainwindow/pages.h"
+#include "tests/window.h"
+#include "tree/tree.h"
+
+// Mails as a person writes, reads, answers and finds them
+class Mails : public QObject, protected Program {
+    Q_OBJECT
+
+private slots:
+    void whatIsWrittenIsThereAgain();
+    void aSecretIsNeverStoredInTheClear();
+    void aStrangerSeesNoPictureOfTheUsers();
+    void theUnreadableLeavesNothingOfTheMailBefore();
+    void listsByDayAndPerson();
+    void aProgramThatDiesLeavesTheWindowUsable();
+    void picturesOfTheWebComeWhenAskedFor();
+    void readsPagesOfNewsletters();
+    void hugeMailsDontKeepTheUserWaiting();
+
+private:
+    static QByteArray picture(QColor color) {
+        QImage image(8, 8, QImage::Format_RGB32);
+        image.fill(color);
+        QBuffer png;
+        image.save(&png, "PNG");
+        return png.data();
+    }
+    int addFile(int parent, const QString &name, const QByteArray &data, int type = 503) {
+        Database database = db();
+        const Object file = addObject(
+            database, parent, type, name,
+            {{"binFormatType", type == 503 ? "image/png,png,503,1" : "text/plain,txt,600,0"}, {"binData", data}});
+        showNew(w(), file, {});
+        return file.id;
+    }
+    int receive(const QString &from, const QString &subject, const QString &html, const QString &date) {
+        Database database = db();
+        const Object mail = addObject(database, Root::Contacts, Entry::Email, subject,
+                                      {{"moMStatus", "R"},
+                                       {"moRStatus", "U"},
+                                       {"moSendByID", from},
+                                       {"moReceivedByID", "me@example.org"},
+                                       {"moToList", "Me,me@example.org"},
+                                       {"moDateReceived", date},
+                                       {"moHTMLBody", html}});
+        showNew(w(), mail, {});
+        return mail.id;
+    }
+    void view(int DBID) { KVObject::GetDataForViewOrPlay(w(), Entry::Email, DBID); }
+    void select(int DBID) { gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(DBID)); }
+    QVariant stored(const char *column, int DBID) {
+        return db().value(QString("select %1 from MailObj where moID=:id").arg(column), {{"id", DBID}});
+    }
+    // The colour of the first picture in a text; invalid when it is not shown
+    static QColor firstPicture(const QTextEdit *text) {
+        for (QTextBlock block = text->document()->begin(); block.isValid(); block = block.next())
+            for (auto it = block.begin(); !it.atEnd(); ++it)
+                if (const QTextCharFormat format = it.fragment().charFormat(); format.isImageFormat()) {
+                    const QVariant image =
+                        text->document()->resource(QTextDocument::ImageResource, QUrl(format.toImageFormat().name()));
+                    return qvariant_cast<QImage>(image).scaled(1, 1).pixelColor(0, 0);
+                }
+        return {};
+    }
+};
+
+void Mails::whatIsWrittenIsThereAgain() {
+    start();
+    {
+        Database database = db();
+        addAccount(database, "me@example.org");
+    }
+    DB::ReadInMailAccounts(w());
+    const int report = addFile(Root::Binaries, "Report.txt", "Numbers", 600);
+    const int photo = addFile(Root::Images, "Sea.png", picture(Qt::blue));
+    {
+        DialogAnswers answers({"Plans", "Don't wait"});
+        select(Root::Documents);
+        gui().actionNewDocument->trigger();
+        gui().txtDocEditor->insertPlainText("by train");
+        gui().btnSaveDoc->click();
+        gui().actionNewEmail->trigger();
+    }
+    const int plans = db().value("select docID from DocObj where docDisplayName='Plans'").toInt();
+    const int mail = openObject(gui().stabEmailSend);
+    QCOMPARE(w().focusWidget(), gui().txtEmailEditor);
+    QTest::keyClicks(gui().txtEmailEditor, "Dear Bob");
+    gui().txtEmailSendTo->setText("Bob, bob@example.org");
+    QTest::keyClick(gui().txtEmailSendTo, Qt::Key_Return);
+    for (int attached : {report, photo, plans}) {
+        select(attached);
+        gui().actionAddAsEmailAttachment->trigger();
+    }
+    gui().btnSaveEmail->click();
+    restart();
+
+    select(mail);
+    gui().actionEdit->trigger();
+    const QString text = gui().txtEmailEditor->toPlainText();
+    QVERIFY2(text.startsWith("Dear Bob"), qPrintable(text));
+    QCOMPARE(text.count("by train"), 1);
+    QCOMPARE(firstPicture(gui().txtEmailEditor), QColor(Qt::blue));
+    QCOMPARE(gui().txtEmailSendSubject->text(), "Don_t wait");
+    QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "Bob,bob@example.org");
+    const auto files =
+        db().rows("select binDisplayName from binObj where binBelongsToID=:id order by binID", {{"id", mail}});
+    QCOMPARE(files, QVector<Row>({{"Report.txt"}, {"Sea.png"}}));
+    QCOMPARE(gui().tvKavetta->find(mail)->childCount(), 2);
+    QCOMPARE(db().rows("select mcNickName from MailContacts where mcMailAddress='bob@example.org'").size(), 1);
+    QVERIFY(!isChanged(w(), gui().stabEmailSend));
+    QCOMPARE(stored("moSendByID", mail).toString(), "me@example.org");
+}
+
+void Mails::aSecretIsNeverStoredInTheClear() {
+    start();
+    const auto owner = [&] { return openObject(gui().stabEmailSend); };
+    {
+        DialogAnswers answers({"Secret", "ok"});
+        gui().actionNewEmail->trigger();
+        gui().txtEmailEditor->setPlainText("the treasure");
+        gui().chkEmailSendEncrypt->setChecked(true);
+        w().ComboBoxFill(gui().cbxEmailSendTo, "Bob,bob@example.org");
+        gui().btnSaveEmail->click();  // there is no password
+    }
+    QVERIFY(!db().row("select * from MailObj where moID=:id", {{"id", owner()}}).contains("the treasure"));
+    QVERIFY(isChanged(w(), gui().stabEmailSend));
+    QCOMPARE(db().rows("select * from MailContacts").size(), 0);
+
+    w().PasswdPrivate = "it's secret";
+    const int file = addFile(owner(), "Map.txt", "under the tree", 600);
+    gui().btnSaveEmail->click();
+    for (const char *column : {"moTextBody", "moHTMLBody"})
+        QVERIFY(stored(column, owner()).toString().startsWith("<encrypted>-----BEGIN PGP MESSAGE"));
+    QVERIFY(!stored("moData", owner()).toByteArray().contains("treasure"));
+    QVERIFY(db().value("select binData from binObj where binID=:id", {{"id", file}}).toByteArray().startsWith("<encr"));
+    const int mail = owner();
+    view(mail);
+    QCOMPARE(gui().txtEmailViewer->toPlainText(), "the treasure");
+}
+
+void Mails::aStrangerSeesNoPictureOfTheUsers() {
+    start();
+    const int secret = addFile(Root::Images, "Passport.png", picture(Qt::red));
+    const QString id = QString::number(secret);
+    {
+        DialogAnswers answers({"Mine"});  // the viewer and the editor have shown it before
+        gui().actionNewEmail->trigger();
+        gui().txtEmailEditor->setHtml("<p>Look here, this is me: <img src=\"cid:" + id + "\"></p>");
+        w().ComboBoxFill(gui().cbxEmailSendTo, "Bob,bob@example.org");
+        gui().btnSaveEmail->click();
+        view(openObject(gui().stabEmailSend));
+        QCOMPARE(firstPicture(gui().txtEmailViewer), QColor(Qt::red));
+    }
+    const int mail = receive("thief@example.com", "Hello",
+                             "<p>Dear friend, how are you?</p><img src=\"cid:" + id + "\"><img src=\"c&#105;d:" + id +
+                                 "\"><table background=\"CID:" + id + "\"><tr><td>x</td></tr></table>",
+                             "2024_Mar_07_09:05");
+    const int own = addFile(mail, "Logo.png", picture(Qt::green));
+    db().run("update MailObj set moHTMLBody = moHTMLBody || '<img src=\"cid:" + QString::number(own) +
+             "\">' where moID=" + QString::number(mail));
+    view(mail);
+    QVERIFY(firstPicture(gui().txtEmailViewer) != QColor(Qt::red));
+    gui().btnEmailViewReply->click();
+    const int reply = openObject(gui().stabEmailSend);
+    QVERIFY(reply != mail);
+    QCOMPARE(firstPicture(gui().txtEmailEditor), QColor(Qt::green));
+    const QString html = stored("moHTMLBody", reply).toString();
+    QVERIFY(html.contains("how are you") && html.contains("<img src=\"cid:"));
+    QVERIFY2(!html.contains(id), qPrintable(html));
+    QVERIFY2(!html.contains("cid:" + QString::number(own)), "It shows the picture of the answered mail, not its copy");
+    QCOMPARE(stored("moMStatus", reply).toString(), "N");
+    QCOMPARE(gui().tvKavetta->find(reply)->text(0), "OUT: Hello");
+    QCOMPARE(stored("moToList", reply).toString(), "thief@example.com,thief@example.com;Me,me@example.org");
+    QTest::keyClicks(gui().txtEmailEditor, "Fine");
+    QVERIFY(gui().txtEmailEditor->toPlainText().trimmed().startsWith("Fine"));
+    gui().txtEmailEditor->document()->setModified(false);
+}
+
+void Mails::theUnreadableLeavesNothingOfTheMailBefore() {
+    start();
+    const int first = receive("ann@example.org", "Holiday", "<p>We are going to the sea.</p>", "2024_Mar_07_09:05");
+    const int locked = receive("bob@example.org", "Locked", "<encrypted>x", "2024_Mar_07_09:06");
+    view(first);
+    QCOMPARE(stored("moRStatus", first).toString(), "R");
+    DialogAnswers answers({"ok", "ok"});
+    view(locked);
+    QCOMPARE(gui().txtEmailViewer->toPlainText(), "");
+    QCOMPARE(openObject(gui().stabEmailView), -1);
+    QVERIFY(gui().txtEmailViewer->isEnabled());
+    QCOMPARE(stored("moRStatus", locked).toString(), "U");
+    select(first);
+    gui().actionEdit->trigger();
+    select(locked);
+    gui().actionEdit->trigger();
+    QCOMPARE(openObject(gui().stabEmailSend), first);
+    QCOMPARE(gui().txtEmailSendSubject->text(), "Holiday");
+}
+
+void Mails::listsByDayAndPerson() {
+    start();
+    const auto tell = [&](const QTreeWidget *list) {
+        QString told;
+        for (QTreeWidgetItemIterator it(const_cast<QTreeWidget *>(list)); *it; ++it) told += (*it)->text(0) + "\n";
+        return told;
+    };
+    {
+        Database database = db();
+        ContactRecord ann;
+        ann.NickName = "Ann";
+        ann.MailAddress = "Ann@example.org";
+        AddContact(database, ann);
+    }
+    for (const auto &[from, minute] : std::initializer_list<std::pair<const char *, int>>{
+             {"ann@example.org", 1}, {"bob@example.org", 2}, {"ann@example.org", 3}, {"bob@example.org", 4}})
+        receive(from, QString("Mail %1").arg(minute), "", QString("2024_Mar_07_09:0%1").arg(minute));
+    const int last = receive("ann@example.org", "Next day", "<p>Read me, I am a mail.</p>", "2024_Mar_08_09:00");
+    receive("ann@example.org", "Later", "", "2024_Apr_08_09:00");
+    gui().dteSearchInbox->setDate({2024, 3, 8});
+    QCOMPARE(tell(gui().tvInbox), "Received emails\n2024\nMar\n08\nAnn\nNext day\nTime items\n");
+    gui().btnEmailInboxShowAll->click();
+    QCOMPARE(tell(gui().tvInbox),
+             "Received emails\n2024\nMar\n07\nAnn\nMail 1\nMail 3\nbob@example.org\nMail 2\nMail 4\n08\nAnn\nNext "
+             "day\nTime items\n");
+
+    gui().txtSearchInbox->setText("next");
+    QTest::keyClick(gui().txtSearchInbox, Qt::Key_Return);
+    showPage(w(), gui().stabEmailInbox);
+    gui().tvInbox->setFocus();
+    QTest::keyClick(gui().tvInbox, Qt::Key_Return);
+    QCOMPARE(openObject(gui().stabEmailView), last);
+    QCOMPARE(itemId(gui().tvKavetta->currentItem()), last);
+    gui().chkEmailInboxShowRead->setChecked(true);
+    QCOMPARE(tell(gui().tvInbox), "Received emails\n2024\nMar\n08\nAnn\nNext day\nTime items\n");
+    gui().chkEmailInboxShowUnRead->setChecked(true);
+    QCOMPARE(tell(gui().tvInbox), "Received emails\nTime items\n");
+    gui().btnInboxFindNext->click();  // what was found is no longer there
+
+    gui().chkEmailInboxShowUnRead->setChecked(false);
+    gui().btnEmailInboxShowAll->click();
+    gui().txtSearchInbox->setText("next");
+    QTest::keyClick(gui().txtSearchInbox, Qt::Key_Return);
+    gui().btnEmailInboxDelete->click();
+    QVERIFY(!tell(gui().tvInbox).contains("Next day"));
+    QVERIFY(!stored("moID", last).isValid());
+}
+
+void Mails::aProgramThatDiesLeavesTheWindowUsable() {
+    start();
+    const int mail = receive("ann@example.org", "Hello", "", "2024_Mar_07_09:05");
+    QProcess dead;
+    dead.start("true", QStringList());
+    dead.waitForFinished();
+    QProcess alive;
+    alive.start("sleep", {"100"});
+    alive.waitForStarted();
+    const auto status = [&](const char *text) {
+        db().run("update msgStatus set SendMail=:text, ReceiveMail=:text", {{"text", text}});
+        w().SendMailStatTimer.start();
+        w().RecvMailStatTimer.start();
+        w().SendMailStatus();
+        w().ReceiveMailStatus();
+        return w().SendMailStatTimer.isActive() || w().RecvMailStatTimer.isActive();
+    };
+    w().SendMailProcess = w().RecvMailProcess = alive.processId();
+    QVERIFY(status("Sending <b>message</b>...."));
+    QCOMPARE(gui().lblEmailRecvStatusData->text(), "Sending <b>message</b>....");
+    AddItemToTree(w(), nullptr, 5000, "Made meanwhile", Entry::Document);
+    w().SendMailProcess = w().RecvMailProcess = 99999999;
+    QVERIFY(!status("Sending message...."));
+    QVERIFY(gui().lblEmailRecvStatusData->text().startsWith("ERROR!!:"));
+    QVERIFY(w().AddToTreeDelayed.isEmpty());
+
+    // One that has told its end may be gone. The sent mail moves to who got it.
+    Database database = db();
+    ContactRecord bob;
+    bob.MailAddress = "bob@example.org";
+    bob.NickName = "Bob";
+    const Object person = AddContact(database, bob);
+    showNew(w(), person, {});
+    db().run("update MailObj set moToList='Bob,bob@example.org;Ann,ann@example.org'");
+    w().RepositionID = mail;
+    db().run("update msgStatus set SendMail='OK!!: sent'");
+    w().SendMailStatTimer.start();
+    w().SendMailStatus();
+    QVERIFY(!w().SendMailStatTimer.isActive());
+    const QTreeWidgetItem *item = gui().tvKavetta->find(mail);
+    QCOMPARE(item->text(0), "SENT: Hello");
+    QCOMPARE(itemId(item->parent()), person.id);
+    alive.kill();
+    alive.waitForFinished();
+}
+
+void Mails::picturesOfTheWebComeWhenAskedFor() {
+    start();
+    QTcpServer server;  // knows one picture and answers everything else with a page
+    QVERIFY(server.listen(QHostAddress::LocalHost));
+    QStringList asked;
+    connect(&server, &QTcpServer::newConnection, this, [&] {
+        QTcpSocket *socket = server.nextPendingConnection();
+        connect(socket, &QTcpSocket::readyRead, socket, [&, socket] {
+            const QString path = QString::fromUtf8(socket->readAll()).section(' ', 1, 1);
+            asked << path;
+            const bool known = path == "/a.png?x=1&y=2";
+            const QByteArray body = known ? picture(Qt::cyan) : "<html>Not found, but a long answer</html>";
+            socket->write("HTTP/1.1 " + QByteArray(path == "/gone.png" ? "404 Not Found" : "200 OK") +
+                          "\r\nConnection: close\r\nContent-Length: " + QByteArray::number(body.size()) + "\r\n\r\n" +
+                          body);
+            socket->disconnectFromHost();
+        });
+    });
+    const QString web = "http://127.0.0.1:" + QString::number(server.serverPort());
+    const QString html = "<p>News</p><img src='" + web + "/a.png?x=1&amp;y=2'><a href=\"" + web +
+                         "/link.gif\">x</a><img src=\"" + web + "/gone.png\"><img src=" + web + "/page.jpg>";
+    const int mail = receive("ann@example.org", "News", html, "2024_Mar_07_09:05");
+    view(mail);
+    QVERIFY(asked.isEmpty());
+    gui().btnEmailViewShowImages->click();
+    asked.sort();
+    QCOMPARE(asked, QStringList({"/a.png?x=1&y=2", "/gone.png", "/page.jpg"}));
+    QCOMPARE(firstPicture(gui().txtEmailViewer), QColor(Qt::cyan));
+    const auto files = db().rows("select binID from binObj where binBelongsToID=:id", {{"id", mail}});
+    QCOMPARE(files.size(), 1);
+    QCOMPARE(gui().tvKavetta->find(mail)->childCount(), 1);
+    QCOMPARE(stored("moHTMLBody", mail).toString(),
+             QString(html).replace("'" + web + "/a.png?x=1&amp;y=2'", "\"cid:" + files[0][0].toString() + "\""));
+}
+
+void Mails::readsPagesOfNewsletters() {
+    QCOMPARE(
+        Mail::SetImagesForEmail("<IMG alt=\">\" SRC='HTTP://x.org/A.PNG'><a href=\"http://x.org/b.gif\">b</a>"
+                                "<img src=\"cid:5\"><img src=http://x.org/c.jpeg><img src=\"http://x.org/d.php\">"),
+        "<IMG alt=\">\" SRC='_KVPlaceHolder'><a href=\"http://x.org/b.gif\">b</a>"
+        "<img src=\"cid:5\"><img src=_KVPlaceHolder><img src=\"http://x.org/d.php\">");
+    QCOMPARE(Mail::StripHTMLBody("x<table border=1><tbody><tr><td class=\"a\">A</td><td>B</td></tr></tbody></table>"),
+             "x<br>AB<br>");
+    const QString cell = "<table><tr><td>";
+    QVERIFY(!Mail::hasTooManyTables(cell.repeated(100)));
+    QVERIFY(Mail::hasTooManyTables(cell.repeated(100) + "<td>"));
+    QElapsedTimer timer;
+    timer.start();
+    for (const char *endless : {"<img ", "<table ", "<td ", "<img src='", "<img a=\"'"}) {
+        const QString page = QString(endless).repeated(500000);
+        Mail::SetImagesForEmail(page);
+        Mail::StripHTMLBody(page);
+    }
+    QVERIFY2(timer.elapsed() < 10000, qPrintable(QString::number(timer.elapsed())));
+}
+
+void Mails::hugeMailsDontKeepTheUserWaiting() {
+    start();
+    showPage(w(), gui().stabEmailView);
+    const QString words = "<p>" + QString("The quick brown fox jumps over the lazy dogs. ").repeated(20) + "</p>\n";
+    const QString offer = "<table width=\"100%\"><tr class=\"a\"><td class=\"b\">An offer</td><td>x</td></tr></table>";
+    for (const QString &page : {words.repeated(5 * 1024 * 1024 / words.size()), offer.repeated(300),
+                                offer.repeated(3000), QString("<table><tr><td>x").repeated(30)}) {
+        const int mail = receive("ann@example.org", "Huge", page, "2024_Mar_07_09:05");
+        QElapsedTimer timer;
+        timer.start();
+        view(mail);
+        QApplication::processEvents();
+        gui().btnEmailViewReply->click();
+        QApplication::processEvents();
+        QVERIFY2(timer.elapsed() < 20000, qPrintable(QString::number(timer.elapsed())));
+    }
+}
+
+JOURNEY(Mails)
+#include "mail.moc"
