@@ -51,10 +51,6 @@ void KavettaM::on_btnReceiveMail2_clicked(bool) { notYet(*this); }
 void KavettaM::ReceiveMailStatus() {}
 
 // Mail connection tests
-void KavettaM::on_btnTestMailConnection_clicked(bool) { notYet(*this); }
-bool KavettaM::TestIMAPConnection() { return {}; }
-bool KavettaM::TestPOP3Connection() { return {}; }
-bool KavettaM::TestSMTPConnection() { return {}; }
 
 // Contact page commands
 void KavettaM::on_btnContactsWriteEmail_clicked(bool) { notYet(*this); }
