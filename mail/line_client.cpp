@@ -102,7 +102,8 @@ void LineClient::lost(const QString &reason) {
 QString serverWords(const QByteArray &words, const QList<QByteArray> &secrets) {
     for (const QByteArray &secret : secrets)
         if (!secret.isEmpty() && words.contains(secret)) return QString();
-    // Numbers like "5.7.8" are for programs, and "!!:" is what the window waits for at the end of a run.
-    static const QRegularExpression noWords("[\\x00-\\x1f\\x7f!]|\\b[245]\\.\\d{1,3}\\.\\d{1,3} ");
+    // Codes like "5.7.8" and "[AUTHENTICATIONFAILED]" are for programs, and "!!:" is what the window waits for at the
+    // end of a run.
+    static const QRegularExpression noWords(R"([\x00-\x1f\x7f!]|\b[245]\.\d{1,3}\.\d{1,3} |\[[A-Z-]+\] )");
     return QString::fromUtf8(words).simplified().remove(noWords);
 }

@@ -36,10 +36,6 @@ QString KavettaM::GetCcToList(const QString &) { return {}; }
 QString KavettaM::GetFromMailID(const QString &) { return {}; }
 
 // Mail connection tests
-void KavettaM::on_btnTestMailConnection_clicked(bool) { notYet(*this); }
-bool KavettaM::TestIMAPConnection() { return {}; }
-bool KavettaM::TestPOP3Connection() { return {}; }
-bool KavettaM::TestSMTPConnection() { return {}; }
 
 // Invoice controls
 void KavettaM::on_btnInvoiceMailTo_clicked(bool) { notYet(*this); }

@@ -175,14 +175,16 @@ async def serve(folder):
             else:
                 sys.exit(f"Nothing listens on port {port}, see {folder}/dovecot.log")
         print(*(f"{name}={port}" for name, port in ports.items()), flush=True)
-        await loop.run_in_executor(None, sys.stdin.read)
+        ended = asyncio.Event()
+        for end in [signal.SIGTERM, signal.SIGINT]:
+            loop.add_signal_handler(end, ended.set)
+        loop.add_reader(0, lambda: os.read(0, 4096) or ended.set())
+        await ended.wait()
     finally:
         dovecot.terminate()
         dovecot.wait()
 
 
-for end in [signal.SIGTERM, signal.SIGINT]:
-    signal.signal(end, lambda *_: os.close(0))
 place = os.path.realpath(sys.argv[1])
 prepare(place)
 make_certificate()

@@ -128,10 +128,13 @@ void Sending::arrivesWhole() {
                 {"maIMAPLoginName", "anna"},
                 {"maIMAPPassword", "secret"}});
     const QString subject = "Grüße aus Köln " + QString("ö").repeated(800), text = ".\nÜber\n.two";
+    const QString images = "<img src=\"cid:2001\"><img src=\"cid:2001\"><img src=\"cid:9\">";
+    const QString html = "<p style=\"-qt-block-indent:0; font-family:'Courier New'; font-size:small;\">Ü" + images +
+                         "<b style=\"font-family:Arial\">keep; this</b></p>";
     setMail({{"moSubject", subject},
              {"moToList", "Bén Müller,Ben@example.org;Dr. (B) Ben,ben@example.org"},
              {"moTextBody", text},
-             {"moHTMLBody", "<p>Ü <img src=\"cid:2001\"><img src=\"cid:2001\"><img src=\"cid:9\"></p>"}});
+             {"moHTMLBody", html}});
     QCOMPARE(send(),
              QStringList({"Preparing to send message(s)....", "Sending message....", "OK!!: message has been sent"}));
 
@@ -142,7 +145,11 @@ void Sending::arrivesWhole() {
     QCOMPARE(mail["to"], QJsonValue(QJsonArray{QJsonArray{"Bén Müller", "Ben@example.org"},
                                                QJsonArray{"Dr. (B) Ben", "ben@example.org"}}));
     QCOMPARE(mail["text"].toString(), text);
-    QVERIFY(mail["html"].toString().contains("Ü <img src=\"cid:2001\">"));
+    QCOMPARE(mail["html"].toString(),
+             "<p style=\"block-indent:0; font-family:Monospace, Menlo, Monaco, 'DejaVU Sans Mono', Courier; "
+             "font-size:9pt;\">Ü" +
+                 images +
+                 "<b style=\"font-family:'DejaVu Sans', Verdana, 'Sans Serif', Sans-Serif\">keep; this</b></p>");
     const auto hex = [](const QByteArray &data) { return QString(data.toHex()); };
     const QJsonArray files{
         QJsonArray{"application/pdf", "Prüfung 1.3.pdf", "attachment", "", hex(pdf)},
