@@ -317,7 +317,7 @@ int Received::Inbox::storeFile(int owner, const Attachment &file, bool isLinked)
         return id;
     }
     // Films in a table of their own would be lost when the mail is forwarded; as a file they open in their program.
-    const int type = isMovie(format.EntryType) ? int(Entry::AnyFile) : format.EntryType;
+    const int type = file.isMail || isMovie(format.EntryType) ? int(Entry::AnyFile) : format.EntryType;
     const QString name = file.isMail ? "ATTENTION: forwarded attachment data discarded." : file.name;
     const QByteArray data = file.isMail ? noticePage.toUtf8() : file.data;
     db.insert("binObj", {{"binID", id},
