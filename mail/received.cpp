@@ -380,6 +380,7 @@ void Received::Inbox::storeCalendar(const Mail &mail, int contact) {
     const QString description = Qt::mightBeRichText(event.description)
                                     ? event.description
                                     : Qt::convertFromPlainText(event.description, Qt::WhiteSpaceNormal);
+    const QDateTime sent = message.date.isValid() ? message.date : QDateTime::currentDateTime();
     const int id = newID();
     db.insert("TIMObj", {{"timID", id},
                          {"timType", Entry::TimeItem},
@@ -403,7 +404,8 @@ void Received::Inbox::storeCalendar(const Mail &mail, int contact) {
                          {"timVAT", "_none_"},
                          {"timOrganizer", organizer},
                          {"timSubject", timSubject},
-                         {"timDateSend", times.timDateSend},
+                         {"timDateSend", times.timDateSend.isEmpty() ? sent.toUTC().toString("yyyyMMdd'T'HHmmss'Z'")
+                                                                     : times.timDateSend},
                          {"timDateReceived", now},
                          {"timToList", GetCcToList(message.to).remove(QRegularExpression(";+$"))},
                          {"timSendByID", sender},
