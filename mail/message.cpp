@@ -76,6 +76,12 @@ QByteArray contentOf(GMimeObject *part) {
     return written([&](GMimeStream *to) { g_mime_data_wrapper_write_to_stream(content, to); });
 }
 
+// Encoded words can hide line breaks and the like.
+QString onOneLine(QString text) {
+    static const QRegularExpression control("[\\x00-\\x1f\\x7f]+");
+    return text.replace(control, " ").trimmed();
+}
+
 // A header as it stands, on one line; a null text when there is none
 QString headerOf(GMimeHeader *header) {
     static const QRegularExpression fold("\\s*\n\\s*");
@@ -192,7 +198,7 @@ private:
         const QByteArray content = contentOf(part);
         const char *charset = g_mime_object_get_content_type_parameter(part, "charset");
         const auto text = [&] {
-            return decoded(content, QByteArray(charset).trimmed().toLower()).replace("\r\n", "\n");
+            return decoded(content, QByteArray(charset).trimmed().toLower()).replace("\r\n", "\n").remove(QChar(0));
         };
         if (!name.isEmpty() || (!isText && !isCalendar) || (isCalendar && depth > 0)) {
             const Attachment file{name.isEmpty() ? nameFor(type) : name, type, contentID(part), content};
@@ -226,7 +232,7 @@ private:
     static QString nameOf(GMimeObject *part) {
         const char *name = g_mime_object_get_content_disposition_parameter(part, "filename");
         if (!name || !*name) name = g_mime_object_get_content_type_parameter(part, "name");
-        return decodeHeader(QString::fromUtf8(name)).simplified();
+        return onOneLine(decodeHeader(QString::fromUtf8(name)));
     }
 
     QString nameFor(const QString &type) const {
@@ -280,7 +286,7 @@ QVector<Address> readMailboxes(const QString &header) {
     }
     plain += header.midRef(end);
     const auto restored = [&](const char *text) {
-        QString whole = QString::fromUtf8(text).simplified();
+        QString whole = onOneLine(QString::fromUtf8(text));
         for (int start; (start = whole.indexOf(QChar(0xE000))) >= 0;) {
             const int length = whole.indexOf(QChar(0xE001), start) + 1 - start;
             whole.replace(start, qMax(1, length), words.value(whole.mid(start + 1, length - 2).toInt()));
@@ -322,7 +328,7 @@ Message readMessage(const QByteArray &mail) {
     const QString subject = headerOf(headers, "Subject");
     message.messageID = headerOf(headers, "Message-ID");
     message.hasSubject = !subject.isNull();
-    message.subject = decodeHeader(subject).simplified();
+    message.subject = onOneLine(decodeHeader(subject));
     message.from = headerOf(headers, "From");
     message.sender = senderOf(headers, message.from);
     message.to = mailboxesOf(headers, "To");

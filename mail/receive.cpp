@@ -24,8 +24,7 @@ void setStatus(Database &db, const QString &text) {
 }
 
 const char *const loginRefused = "Invalid username or password specified.";
-const char *const connectionLost =
-    "The connection to the mail server was lost. The other emails will come when you receive again.";
+const char *const connectionLost = "The connection was lost. The other emails come when you receive again.";
 
 QString errorOf(const QString &from) {
     return "ERROR in message from " + (from.isEmpty() ? "an unknown sender" : from) +
@@ -39,6 +38,7 @@ public:
     Run(Database &db, const Account &account);
     void receiveIMAP();
     void receivePOP3();
+    bool isWhole = true;  // false when the connection was lost on the way
 
 private:
     // On its way: fetched, and being read while the next ones are fetched
@@ -107,7 +107,8 @@ void Run::receiveIMAP() {
         try {
             source = imap.fetch(uids[i]);
         } catch (const Failure &) {
-            fail(key, imap.isOpen() ? errorOf({}) : connectionLost);
+            isWhole = imap.isOpen();
+            fail(key, isWhole ? errorOf({}) : connectionLost);
             continue;
         }
         add(i + 1, key, source);
@@ -147,7 +148,8 @@ void Run::receivePOP3() {
         try {
             mail = pop3.fetch(number);
         } catch (const Failure &) {
-            fail(key(number), pop3.isOpen() ? errorOf({}) : connectionLost);
+            isWhole = pop3.isOpen();
+            fail(key(number), isWhole ? errorOf({}) : connectionLost);
             continue;
         }
         if (mail.isWhole)
@@ -276,12 +278,14 @@ void Run::finish() {
     });
 }
 
-void receive(Database &db, const QString &maID) {
+// Gives the last words of a run after which the window shows the new mails.
+QString receive(Database &db, const QString &maID) {
     createTable(db, "MsgIDs");
     const auto account = readAccount(db, maID.toInt());
     if (!account) throw Failure("The mail account does not exist any more.");
     Run run(db, *account);
     account->pop3.name.isEmpty() ? run.receiveIMAP() : run.receivePOP3();
+    return run.isWhole ? "all messages have been received" : connectionLost;
 }
 
 }  // namespace
@@ -289,9 +293,9 @@ void receive(Database &db, const QString &maID) {
 extern "C" Q_DECL_EXPORT void ReceiveEmailData(const QString &DBName, const QString &maID) {
     Database db(DBName);
     db.run("pragma busy_timeout = 30000");  // the window may be busy with it
-    QString end = success + " all messages have been received";
+    QString end;
     try {
-        receive(db, maID);
+        end = success + " " + receive(db, maID);
     } catch (const std::exception &reason) {
         end = failure + " " + withoutMarkers(QString::fromUtf8(reason.what()));
     }

@@ -74,7 +74,8 @@ QString GetFromNickName(const Address &sender) {
     if (name.isEmpty()) return sender.address.section('@', 0, 0);
     // An address as a name, perhaps that of somebody else
     if (name.indexOf('@') > 0) name = name.section('@', 0, 0).remove(',').replace('.', ' ');
-    return name.trimmed();
+    name = name.trimmed();
+    return name.isEmpty() ? sender.address : name;
 }
 
 QString iconOf(const QString &FormatData) {
@@ -164,25 +165,32 @@ Received::Inbox::Inbox(Database &db, const QString &address)
 
 // A run that was ended before it could write the tree has left mails without an item.
 void Received::Inbox::rehang() {
-    const auto missing = [&](const QString &columns, const QString &table, const QString &condition, int owner = 0) {
-        return db.rows("select " + columns + " from " + table + " where " + condition,
-                       {{"owner", owner ? QVariant(owner) : QVariant(address)}});
-    };
-    for (const Row &mail : missing("moID, moBelongsToID, moSubject", "MailObj",
-                                   "moID in (select moID from MsgIDs) and moID not in (select tiID from TreeItems)"
-                                   " and moReceivedByID = :owner")) {
-        const int id = mail[0].toInt(), contact = mail[1].toInt();
+    const QString lacksItem = " not in (select tiID from TreeItems)", isReceived = " in (select moID from MsgIDs)";
+    const auto mails = db.rows(
+        "select moID, moBelongsToID, moSubject from MailObj where moReceivedByID = :address"
+        " and moID" +
+            isReceived + " and moID" + lacksItem,
+        {{"address", address}});
+    for (const Row &mail : mails) {
+        const int contact = mail[1].toInt();
         if (!items.contains(contact))
             if (const auto record = readContact(db, contact))
                 add(Root::Contacts, contact, Entry::Contact, record->NickName, "_folder.png");
-        add(contact, id, Entry::Email, mail[2].toString(), "_mail-receive.png");
-        for (const Row &file :
-             missing("binID, binType, binDisplayName, binFormatType", "binObj", "binBelongsToID = :owner", id) +
-                 missing("toID, toType, toDisplayName, toFormat", "TrackObj", "toBelongsToID = :owner", id))
-            add(id, file[0].toInt(), file[1].toInt(), file[2].toString(), iconOf(file[3].toString()));
+        add(contact, mail[0].toInt(), Entry::Email, mail[2].toString(), "_mail-receive.png");
     }
-    for (const Row &item : missing("timID, timSubject, timOrganizer", "TIMObj",
-                                   "timReceivedByID = :owner and timID not in (select tiID from TreeItems)"))
+    if (!mails.isEmpty())
+        for (const Row &file :
+             db.rows("select binID, binType, binDisplayName, binFormatType, binBelongsToID from binObj"
+                     " where binBelongsToID" +
+                     isReceived + " and binID" + lacksItem +
+                     " union all select toID, toType, toDisplayName, toFormat, toBelongsToID from TrackObj"
+                     " where toBelongsToID" +
+                     isReceived + " and toID" + lacksItem))
+            add(file[4].toInt(), file[0].toInt(), file[1].toInt(), file[2].toString(), iconOf(file[3].toString()));
+    for (const Row &item : db.rows("select timID, timSubject, timOrganizer from TIMObj where timReceivedByID = :address"
+                                   " and timID" +
+                                       lacksItem,
+                                   {{"address", address}}))
         add(Root::TimeItems, item[0].toInt(), Entry::TimeItem,
             item[1].toString() + " Requested by " + item[2].toString());
 }
@@ -223,8 +231,12 @@ int Received::Inbox::addError(const QString &text) {
 }
 
 void Received::Inbox::removeItem(int id) {
-    const auto isIt = [&](const TreeRow &row) { return row.id == id; };
-    tree.erase(std::remove_if(tree.begin(), tree.end(), isIt), tree.end());
+    for (int i = 0; i < tree.size(); ++i) {
+        if (tree[i].id != id) continue;
+        const bool holdsOthers = i + 1 < tree.size() && tree[i + 1].level > tree[i].level;
+        if (!holdsOthers) tree.remove(i);
+        return;
+    }
 }
 
 // The contact below which the mail belongs, with an item in the tree
@@ -317,7 +329,7 @@ int Received::Inbox::storeFile(int owner, const Attachment &file, bool isLinked)
         return id;
     }
     // Films in a table of their own would be lost when the mail is forwarded; as a file they open in their program.
-    const int type = isMovie(format.EntryType) ? int(Entry::AnyFile) : format.EntryType;
+    const int type = file.isMail || isMovie(format.EntryType) ? int(Entry::AnyFile) : format.EntryType;
     const QString name = file.isMail ? "ATTENTION: forwarded attachment data discarded." : file.name;
     const QByteArray data = file.isMail ? noticePage.toUtf8() : file.data;
     db.insert("binObj", {{"binID", id},
@@ -368,6 +380,7 @@ void Received::Inbox::storeCalendar(const Mail &mail, int contact) {
     const QString description = Qt::mightBeRichText(event.description)
                                     ? event.description
                                     : Qt::convertFromPlainText(event.description, Qt::WhiteSpaceNormal);
+    const QDateTime sent = message.date.isValid() ? message.date : QDateTime::currentDateTime();
     const int id = newID();
     db.insert("TIMObj", {{"timID", id},
                          {"timType", Entry::TimeItem},
@@ -391,7 +404,8 @@ void Received::Inbox::storeCalendar(const Mail &mail, int contact) {
                          {"timVAT", "_none_"},
                          {"timOrganizer", organizer},
                          {"timSubject", timSubject},
-                         {"timDateSend", times.timDateSend},
+                         {"timDateSend", times.timDateSend.isEmpty() ? sent.toUTC().toString("yyyyMMdd'T'HHmmss'Z'")
+                                                                     : times.timDateSend},
                          {"timDateReceived", now},
                          {"timToList", GetCcToList(message.to).remove(QRegularExpression(";+$"))},
                          {"timSendByID", sender},

@@ -216,7 +216,8 @@ void Receiving::fromOneDatabaseToAnother() {
 void Receiving::answersHangBelowTheirInvitation() {
     const auto calendar = [](const char *method, const char *attendee) {
         return QByteArray(
-                   "From: Ann <ann@x.org>\nSubject: Answer\nContent-Type: text/calendar\n\nBEGIN:VCALENDAR\nMETHOD:") +
+                   "From: Ann <ann@x.org>\nSubject: Answer\nDate: 4 Jan 2024 9:00 GMT\nContent-Type: "
+                   "text/calendar\n\nBEGIN:VCALENDAR\nMETHOD:") +
                method + "\nBEGIN:VEVENT\nUID:a1\nDTSTART:20240105\nSUMMARY:Trip\n" + attendee +
                "\nEND:VEVENT\nEND:VCALENDAR\n";
     };
@@ -228,6 +229,8 @@ void Receiving::answersHangBelowTheirInvitation() {
     QCOMPARE(receive().last(), success);
     QCOMPARE(tree(9), QStringList({"2024 Jan 5, Trip Requested by ann@x.org", " Accepted by Ann", " Declined by Ann",
                                    " Declined by Ann", "ERROR in meeting/invitation from Ann"}));
+    QCOMPARE(Database(file).row("select timDateSend, timOrganizer from TIMObj"),
+             Row({"20240104T090000Z", "ann@x.org"}));
     QCOMPARE(tree(1).size(), 6);
 }
 
