@@ -114,6 +114,7 @@ void MailAccount::CreateNewMailAccount(KavettaM &w) {
         else
             break;
     }
+    if (!mayLeave(w, gui.stabSetupEmailAccounts)) return;
     const int id = addAccount(db, address);
     gui.cbxEmailAccountsSelectID->addItem(address, id);
     gui.cbxEmailAccountsSelectID->setCurrentIndex(gui.cbxEmailAccountsSelectID->count() - 1);
@@ -164,7 +165,12 @@ void KavettaM::GetMailAccount() {
 }
 
 void KavettaM::on_cbxEmailAccountsSelectID_activated(int) {
-    if (DBOpenWentFine) GetMailAccount();
+    if (!DBOpenWentFine) return;
+    QComboBox *accounts = KVGui.cbxEmailAccountsSelectID;
+    const int chosen = accounts->currentData().toInt();
+    const bool leave = mayLeave(*this, KVGui.stabSetupEmailAccounts);  // saving fills the list anew
+    accounts->setCurrentIndex(accounts->findData(leave ? chosen : openObject(KVGui.stabSetupEmailAccounts)));
+    if (leave) GetMailAccount();
 }
 
 void KavettaM::on_btnCreateNewMailAccount_clicked(bool) { MailAccount::CreateNewMailAccount(*this); }

@@ -1,10 +1,10 @@
 #include "mail/vcard.h"
 
 #include <QFileDialog>
+#include <QStandardPaths>
 #include <QStatusBar>
 
 #include "core/html.h"
-#include "core/paths.h"
 #include "lang/texts.h"
 #include "mail/vcard_reader.h"
 #include "mainwindow/kavettam.h"
@@ -34,7 +34,9 @@ QString Contact::CreateVCFData(KavettaM &w, int DBID) {
 
 void Import::Contacts(KavettaM &w) {
     message(w, 3063);
-    const QString folder = w.LastUsedImportDir.isEmpty() ? tmpDir() : w.LastUsedImportDir;
+    const QString folder = w.LastUsedImportDir.isEmpty()
+                               ? QStandardPaths::writableLocation(QStandardPaths::DownloadLocation)
+                               : w.LastUsedImportDir;
     const QStringList paths = QFileDialog::getOpenFileNames(&w, GetMsgText(3057), folder, "(*.vcf)");
     if (paths.isEmpty()) return;
     const BusyCursor busy;
@@ -61,7 +63,7 @@ void Import::Contacts(KavettaM &w) {
     for (const Object &contact : added) item = showNew(w, contact, "_folder.png");
     if (item) w.KVGui.tvKavetta->setCurrentItem(item);
     DB::ReadInMailContacts(w);
-    w.statusBar()->showMessage(QString("%1 contacts added, %2 left out because their addresses are known already.")
+    w.statusBar()->showMessage(QString("Contacts added: %1. Left out, as their addresses are known already: %2.")
                                    .arg(added.size())
                                    .arg(people.size() - added.size()),
                                10000);

@@ -209,7 +209,14 @@ private slots:
             return texts.join(' ');
         };
         QCOMPARE(shown(2000), "2525  995 imap.x.org 1993 off on");
-        QCOMPARE(shown(2001), "25 pop.x.org 1110  993 off off");
+        gui().txtEmailAccountsNickName->setText("Both");
+        {
+            DialogAnswers answers({"cancel", "save"});
+            shown(2001);
+            QCOMPARE(chooser->currentData().toInt(), 2000);
+            QCOMPARE(shown(2001), "25 pop.x.org 1110  993 off off");
+        }
+        QCOMPARE(chooser->itemText(chooser->findData(2000)), "Both");
         gui().btnDeleteMailAccount->click();
         QCOMPARE(db().value("select group_concat(maID) from MailAccounts").toInt(), 2000);
         QCOMPARE(gui().txtEmailAccountsPOP3Server->text(), "");
