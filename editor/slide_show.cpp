@@ -1,7 +1,5 @@
 // A page whose name holds "slideshow" shows its pictures one after another. "Holiday slideshow (8)" changes every 8
 // seconds.
-#include <QStatusBar>
-
 #include "core/database.h"
 #include "core/references.h"
 #include "editor/images.h"
@@ -33,15 +31,6 @@ void KavettaM::SlideShow() {
     idxSlideShow = (idxSlideShow + 1) % SlideList.size();
     KVGui.fraImageTools->hide();
     Image::GetImageData(*this, SlideList[idxSlideShow].toInt());
-}
-
-void KavettaM::on_actionPlay_triggered(bool) {
-    const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
-    if (!item) return;
-    if (!item->text(0).contains("slideshow", Qt::CaseInsensitive))
-        return statusBar()->showMessage("Only slide shows can be played yet.", 4000);
-    LoadSlideShow();
-    SlideShow();
 }
 
 void KavettaM::on_actionStopSlideShow_triggered(bool) { SlideShowTimer.start(); }  // goes on where it was stopped

@@ -564,7 +564,6 @@ public slots:
     void lstPlaylist_dropEvent(QDropEvent *event);
     void AddTrackToQueue();
     void PlayList();
-    void TrackFinished();
 
     // Removal of the shown media object
     void on_btnMovieDelete_clicked(bool = false);

@@ -1,6 +1,7 @@
 // The module that the launcher loads by name.
 #include <QApplication>
 #include <QTimer>
+#include <QUrl>
 
 #include "core/paths.h"
 #include "mainwindow/kavettam.h"
@@ -31,7 +32,9 @@ QString databaseArgument() {
 void startLater(KavettaM &w) {
     InternetMgr::CheckForProxy(w);
     InternetMgr::SetProxy(w);
-    w.VLCPlayer = Player::create(w.VLCProxy.isEmpty() ? QString() : w.MovieDLProxy.trimmed());
+    // The media library follows this variable. Programs that are started later see it too, so it holds no password.
+    if (!w.VLCProxy.isEmpty()) qputenv("http_proxy", QUrl(w.MovieDLProxy.trimmed()).toEncoded(QUrl::RemoveUserInfo));
+    w.VLCPlayer = Player::create();
     w.flgVLCFound = w.VLCPlayer != nullptr;
     if (w.flgVLCFound) {
         w.VLCPlayer->setVolume(75);

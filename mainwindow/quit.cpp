@@ -40,6 +40,7 @@ static bool SaveAndQuit(KavettaM &w) {
     }
     if (w.DBOpenWentFine) {
         if (!mayLeaveAll(w) || !storeLastFiles(w)) return false;
+        if (w.RecordInProgress) w.RecordInProgress->stop();
         const PausedTimers pause(w);
         try {
             KVTree::SaveTreeWidget(w);

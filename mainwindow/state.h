@@ -12,6 +12,7 @@
 #include "core/objects.h"
 #include "core/spelling.h"
 #include "media/player.h"
+#include "media/recording.h"
 #include "transfer/watched_folder.h"
 
 struct VisitedObject {
@@ -97,12 +98,25 @@ struct MainState {
     bool flgWebJS = false, flgWebPlugins = false, flgWebLocalStorage = false, flgWebPopUps = false,
          flgWebLoadIcons = true;
     QString ProxyUser, ProxyPasswd, ProxyServer, ProxyPort, ProxySocks, VLCProxy, MovieDLProxy;
-    bool DownloadInProgress = false;
+    bool DownloadInProgress = false;  // also while a film is looked for
+    // What is to be downloaded or played: first the page of a film, then the film behind it. "ERROR" when there is none.
+    QString DownloadURL, DownloadTitle, DownloadExt;
+    QString DownloadPage;  // the web page that the film was taken from last
+    bool DownloadAudioOnly = false;
 
     // Player
     bool RecordInProgress = false;      // of a radio stream
     std::unique_ptr<Player> VLCPlayer;  // there while flgVLCFound is true
     bool flgVLCFound = false;
+    QString NowPlayingType;  // "track", "radiostream", "movie" or "moviestream"
+    int NowPlayingTrack = -1;
+    bool NowPlayingIsPaused = false;
+    QString TrackFile;                     // that the player has open
+    QHash<qint64, QString> MoviesPlaying;  // the programs that show films, and the files they play
+    int idxPlayList = -1;
+    bool PlayFromStream = false;           // the film page shows a stream and no stored film
+    QPointer<Recording> RecordInProgress;  // of a radio station
+    QString LastUsedTrackDir;
 
     // Periodic work; all stopped at first
     QTimer SlideShowTimer, PlayListTimer, SendMailStatTimer, RecvMailStatTimer, VLCTimer, TreePreviewTimer,

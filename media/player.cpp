@@ -2,13 +2,15 @@
 
 #include <vlc/vlc.h>
 
+#include <QDir>
 #include <QLibrary>
-#include <QUrl>
+#include <vector>
 
 struct Player::Library {
     QLibrary file{"vlc", 5};
     libvlc_instance_t *instance = nullptr;
     libvlc_media_player_t *player = nullptr;
+    libvlc_media_t *media = nullptr;
 
     template <class Function>
     Function *find(const char *name) {
@@ -17,15 +19,30 @@ struct Player::Library {
 #define VLC(name) (vlc->find<decltype(name)>(#name))
 };
 
-std::unique_ptr<Player> Player::create(const QString &proxy) {
+// Without a sound card the library would look for one again with every bit of sound.
+static bool hasSound() {
+#ifdef Q_OS_LINUX
+    return qEnvironmentVariableIsSet("PULSE_SERVER") ||
+           QFile::exists(qEnvironmentVariable("XDG_RUNTIME_DIR") + "/pulse/native") ||
+           !QDir("/dev/snd").entryList({"pcm*p"}, QDir::System).isEmpty();
+#else
+    return true;
+#endif
+}
+
+bool Player::isInstalled() { return Library().file.load(); }
+
+std::unique_ptr<Player> Player::create(const QString &options) {
     std::unique_ptr<Player> player(new Player);
     player->vlc = std::make_unique<Library>();
     Library *vlc = player->vlc.get();
     if (!vlc->file.load()) return nullptr;
-    // The library has no option for it any more. Every program that is started later sees it too, so no password.
-    if (!proxy.isEmpty()) qputenv("http_proxy", QUrl(proxy).toEncoded(QUrl::RemoveUserInfo));
-    const char *options[] = {"--no-xlib", "--quiet"};
-    vlc->instance = VLC(libvlc_new)(2, options);
+
+    QList<QByteArray> words = {"--no-xlib", "--quiet"};
+    if (!hasSound()) words << "--aout=dummy";
+    for (const QString &option : options.split(' ', Qt::SkipEmptyParts)) words << option.toUtf8();
+    std::vector<const char *> arguments(words.begin(), words.end());
+    vlc->instance = VLC(libvlc_new)(int(arguments.size()), arguments.data());
     if (!vlc->instance) return nullptr;
     vlc->player = VLC(libvlc_media_player_new)(vlc->instance);
     return vlc->player ? std::move(player) : nullptr;
@@ -33,9 +50,71 @@ std::unique_ptr<Player> Player::create(const QString &proxy) {
 
 Player::~Player() {
     if (vlc->player) VLC(libvlc_media_player_release)(vlc->player);
+    if (vlc->media) VLC(libvlc_media_release)(vlc->media);
     if (vlc->instance) VLC(libvlc_release)(vlc->instance);
 }
 
+void Player::showPictureIn(WId window) {
+#if defined(Q_OS_WIN)
+    VLC(libvlc_media_player_set_hwnd)(vlc->player, reinterpret_cast<void *>(window));
+#elif defined(Q_OS_MACOS)
+    VLC(libvlc_media_player_set_nsobject)(vlc->player, reinterpret_cast<void *>(window));
+#else
+    VLC(libvlc_media_player_set_xwindow)(vlc->player, uint32_t(window));
+#endif
+    // The mouse and the keys are the window's.
+    VLC(libvlc_video_set_mouse_input)(vlc->player, 0);
+    VLC(libvlc_video_set_key_input)(vlc->player, 0);
+}
+
+void Player::open(const QString &media) {
+    const bool isFile = QDir::isAbsolutePath(media) || !media.contains("://");
+    libvlc_media_t *opened = isFile
+                                 ? VLC(libvlc_media_new_path)(vlc->instance, QDir::toNativeSeparators(media).toUtf8())
+                                 : VLC(libvlc_media_new_location)(vlc->instance, media.toUtf8());
+    VLC(libvlc_media_player_set_media)(vlc->player, opened);
+    if (vlc->media) VLC(libvlc_media_release)(vlc->media);
+    vlc->media = opened;
+    begun = false;
+}
+
+void Player::play() {
+    // After its end the library would not start it again.
+    if (VLC(libvlc_media_player_get_state)(vlc->player) == libvlc_Ended) stop();
+    VLC(libvlc_media_player_play)(vlc->player);
+    begun = true;
+}
+
+void Player::setPaused(bool paused) { VLC(libvlc_media_player_set_pause)(vlc->player, paused); }
+
+void Player::stop() {
+    VLC(libvlc_media_player_stop)(vlc->player);
+    begun = false;
+}
+
+bool Player::isPlaying() const {
+    switch (VLC(libvlc_media_player_get_state)(vlc->player)) {
+        case libvlc_NothingSpecial:
+            return begun;  // the library takes its time
+        case libvlc_Opening:
+        case libvlc_Buffering:
+        case libvlc_Playing:
+            return true;
+        default:
+            return false;
+    }
+}
+
+double Player::position() const { return VLC(libvlc_media_player_get_position)(vlc->player); }
+
+void Player::setPosition(double position) { VLC(libvlc_media_player_set_position)(vlc->player, float(position)); }
+
 void Player::setVolume(int percent) { VLC(libvlc_audio_set_volume)(vlc->player, percent); }
 
-void Player::stop() { VLC(libvlc_media_player_stop)(vlc->player); }
+QString Player::meta(int field) const {
+    if (!vlc->media) return {};
+    char *text = VLC(libvlc_media_get_meta)(vlc->media, libvlc_meta_t(field));
+    const QString meta = QString::fromUtf8(text);
+    VLC(libvlc_free)(text);
+    return meta;
+}

@@ -1,0 +1,46 @@
+// KavettaMP MEDIA [OPTION]: plays a film or a stream in a window of its own. Kavetta starts it and doesn't wait for it.
+#include <QApplication>
+#include <QMessageBox>
+#include <QScreen>
+#include <QStyleFactory>
+
+#include "media/player_window.h"
+
+int main(int argc, char **argv) {
+    if (!Player::isInstalled()) return 1;
+    const auto argument = [&](int number) { return QString::fromLocal8Bit(argv[number]); };
+    const QString VideoURL = argc == 2 ? argument(1).trimmed() : argc == 3 ? argument(1) : QString();
+    if (VideoURL.isEmpty()) return 0;
+    // The way through a proxy holds its password, which must not show in the list of processes.
+    QString VLCProxy = qEnvironmentVariable("KAVETTAMP_PROXY");
+    if (VLCProxy.isEmpty() && argc == 3) VLCProxy = argument(2);
+    // The library still takes this option, but follows the variable only.
+    if (const QString proxy = "--http-proxy="; VLCProxy.startsWith(proxy))
+        qputenv("http_proxy", VLCProxy.mid(proxy.size()).toUtf8());
+
+#ifdef Q_OS_LINUX
+    // The library draws into windows of X only.
+    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM") || qgetenv("QT_QPA_PLATFORM").startsWith("wayland"))
+        qputenv("QT_QPA_PLATFORM", "xcb");
+#endif
+    QApplication::setAttribute(Qt::AA_DontCreateNativeWidgetSiblings);
+    QApplication application(argc, argv);
+    QApplication::setStyle(QStyleFactory::create("fusion"));
+    QApplication::setApplicationName("KavettaMP");
+    QApplication::setWindowIcon(QIcon(QApplication::applicationDirPath() + "/images/ui/Kavetta.png"));
+
+    auto player = Player::create(VLCProxy);
+    if (!player) {
+        QMessageBox box;
+        box.setText(
+            "VLC Media player is not found. <br>For all Linux desktops, VLC media player must be installed. <br>For "
+            "Windows and Mac OSX, VLC media player is already built into Kavetta.");
+        box.exec();
+        return 1;
+    }
+    KavettaMP window(std::move(player), VideoURL);
+    const QSize screen = window.screen()->size();
+    window.setGeometry(screen.width() - 640, screen.height() - 460, 640, 410);
+    window.show();
+    return QApplication::exec();
+}

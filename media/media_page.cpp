@@ -1,0 +1,81 @@
+#include "media/media_page.h"
+
+#include <QCheckBox>
+#include <QLineEdit>
+#include <QTextEdit>
+
+#include "core/html.h"
+#include "core/kinds.h"
+#include "core/names.h"
+#include "core/references.h"
+#include "editor/images.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
+#include "packages/encryption.h"
+#include "tree/tree.h"
+
+bool showMedia(KavettaM &w, const MediaPage &page, int DBID) {
+    if (!mayLeave(w, page.widget)) return false;
+    // Nothing of the object before may be left, or the next save would write it into this one.
+    for (const auto &[column, field] : page.fields) field->clear();
+    page.notes->clear();
+    if (page.encrypt) page.encrypt->setChecked(false);
+    setOpenObject(page.widget, 0);
+
+    const Kind &kind = kindOf(page.type);
+    QStringList columns = {kind.html};
+    for (const auto &[column, field] : page.fields) columns << column;
+    const Row row = Database(w.DBName).row(
+        QString("select %1 from %2 where %3 = :DBID limit 1").arg(columns.join(", "), kind.table, kind.key),
+        {{"DBID", DBID}});
+    if (row.isEmpty()) return false;
+    const auto plain = Decrypt::DecryptData(w, row[0].toByteArray());
+    if (!plain) return false;
+
+    const QString notes = QString::fromUtf8(*plain);
+    Image::InsertAsResource(w, ScanForCIDs(notes), page.notes->document());
+    if (Qt::mightBeRichText(notes))
+        page.notes->setHtml(tamed(notes));
+    else
+        page.notes->setPlainText(notes);  // a comment that the file brought along
+    for (int i = 0; i < page.fields.size(); ++i) page.fields[i].second->setText(row[i + 1].toString());
+    if (page.encrypt) page.encrypt->setChecked(Encrypt::isEncrypted(row[0].toByteArray()));
+    setOpenObject(page.widget, DBID);
+    return true;
+}
+
+void saveMedia(KavettaM &w, const MediaPage &page) {
+    const int DBID = openObject(page.widget);
+    if (DBID < 0) return message(w, 3002);
+    if (isRoot(DBID)) return;
+    const Kind &kind = kindOf(page.type);
+    const bool encrypt = page.encrypt && page.encrypt->isChecked();
+    QByteArray notes = page.notes->document()->toHtml("utf-8").toUtf8();
+    Database db(w.DBName);
+    QString password;
+    if (encrypt) {
+        const QString stored = QString("select %1 from %2 where %3 = :DBID").arg(kind.html, kind.table, kind.key);
+        password = Encrypt::passwordOf(w, db.value(stored, {{"DBID", DBID}}).toByteArray());
+        notes = Encrypt::EncryptData(w, notes, password);
+    }
+
+    Values values = {{kind.html, QString::fromUtf8(notes)}};
+    for (const auto &[column, field] : page.fields) values << std::pair(QString(column), QVariant(field->text()));
+    if (page.modified) values << std::pair(QString(page.modified), QVariant(timeStamp()));
+    QStringList columns;
+    for (const auto &value : values) columns << value.first + " = :" + value.first;
+    values << std::pair(QString("DBID"), QVariant(DBID));
+    const QString sql = QString("update %1 set %2 where %3 = :DBID").arg(kind.table, columns.join(", "), kind.key);
+    if (db.run(sql, values) == 0) throw Failure("This item is no longer in the database, so it was not saved.");
+    setOpenObject(page.widget, DBID);
+    if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID))
+        item->setText(0, page.fields[0].second->text());
+    // The sound or the film itself, and the pictures of the notes. What can't be encrypted stays as it is.
+    if (encrypt && !Encrypt::EncryptTreeItem(w, DBID, page.type, password)) message(w, 3023);
+}
+
+int parentOfNew(KavettaM &w) {
+    const QTreeWidgetItem *current = w.KVGui.tvKavetta->currentItem();
+    return current ? itemId(current) : int(Root::New);
+}

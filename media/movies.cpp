@@ -1,0 +1,188 @@
+#include "media/movies.h"
+
+#include <QFileDialog>
+
+#include "core/formats.h"
+#include "core/kinds.h"
+#include "core/names.h"
+#include "lang/texts.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "mainwindow/objects.h"
+#include "mainwindow/pages.h"
+#include "media/media_page.h"
+#include "packages/encryption.h"
+#include "transfer/import_files.h"
+#include "tree/tree.h"
+
+// A site whose addresses end with the visit
+static const char *const passingAddresses = "googlevideo.com";
+
+static MediaPage moviePage(const Ui_Kavetta &gui) {
+    return {.type = Entry::Movie,
+            .widget = gui.stabMovieStreams,
+            .fields = {{"voDisplayName", gui.txtMovieStreamName},
+                       {"voGenre", gui.txtMovieGenre},
+                       {"voOrgFileName", gui.txtMovieStreamURL}},
+            .notes = gui.txtMovieNotes,
+            .encrypt = gui.chkMovieEncrypt,
+            .modified = "voModDate"};
+}
+
+static const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
+    return {.widget = gui.stabMovieStreams,
+            .editor = gui.txtMovieNotes,
+            .title = gui.txtMovieStreamName,
+            .save = Movie::SaveMovie};
+});
+
+// A stream can be downloaded, a stored film saved and deleted.
+static void setFromStream(KavettaM &w, bool stream) {
+    const Ui_Kavetta &gui = w.KVGui;
+    w.PlayFromStream = stream;
+    for (QWidget *button : {gui.btnMovieDownload, gui.btnMovieDownloadAudioOnly}) button->setVisible(stream);
+    for (QWidget *button : {gui.btnSaveMovie, gui.btnMovieDelete}) button->setVisible(!stream);
+}
+
+static void show(KavettaM &w, int DBID) {
+    showPage(w, w.KVGui.stabMovieStreams);
+    Movie::GetMovieData(w, DBID);
+}
+
+static void open(KavettaM &w, int DBID) {
+    showPage(w, w.KVGui.stabMovieStreams);
+    if (Movie::GetMovieData(w, DBID)) Movie::PlayMovie(w, DBID);
+}
+
+static void openStream(KavettaM &w, int DBID) {
+    const BinData bookmark = GetBinData(w, DBID);
+    if (bookmark.unreadable) return;
+    showPage(w, w.KVGui.stabMovieStreams);
+    Movie::PlayStream(w, bookmark.binDisplayName, QString::fromUtf8(bookmark.binData));
+}
+
+static const Opens movies({Entry::Movie, {700, 716}}, open, show);
+static const Opens streams({Entry::MovieStream}, openStream);
+
+void Movie::CreateNewMovie(KavettaM &w) {
+    if (!databaseIsOpen(w)) return;
+    const QString path = QFileDialog::getOpenFileName(
+        &w, GetMsgText(3051), w.LastUsedImportDir,
+        "Movie file types (*.3gp *.3g2 *.mp4 *.ogv *.mov *.qt *.m4u *.mv4 *.mxu *.webm *.flv *.asx *.wm *.wmv *.wmx "
+        "*.avi *.movie)");
+    if (!path.isEmpty()) SaveNewMovie(w, QFileInfo(path).completeBaseName(), path);
+}
+
+void Movie::SaveNewMovie(KavettaM &w, const QString &name, const QString &path) {
+    const QString now = timeStamp();
+    const auto store = [&] {
+        const BusyCursor busy;
+        const QByteArray film = readWholeFile(path);
+        Database db(w.DBName);
+        return addObject(db, parentOfNew(w), Entry::Movie, name,
+                         {{"voBelongsToID", Root::Movies},
+                          {"voOrgFileName", path},
+                          {"voFormat", GetFormatType(GetFileExtension(path)).FormatData},
+                          {"voArtist", name},
+                          {"voAlbum", name},
+                          {"voGenre", name},
+                          {"voCrDate", now},
+                          {"voModDate", now},
+                          {"voSize", film.size()},
+                          {"voNotes", "Imported by Kavetta on " + now},
+                          {"voData", film}});
+    };
+    const Object movie = store();
+    w.KVGui.tvKavetta->setCurrentItem(showNew(w, movie, "_media-video.png"));
+    show(w, movie.id);
+}
+
+bool Movie::GetMovieData(KavettaM &w, int DBID) {
+    if (!showMedia(w, moviePage(w.KVGui), DBID)) return false;
+    setFromStream(w, false);
+    return true;
+}
+
+void Movie::SaveMovie(KavettaM &w) {
+    // A stream that was typed or played has no film to be stored, only its address.
+    const bool isStream = openObject(w.KVGui.stabMovieStreams) < 0 && !w.KVGui.txtMovieStreamURL->text().isEmpty();
+    isStream ? w.on_btnMovieBookmark_clicked() : saveMedia(w, moviePage(w.KVGui));
+}
+
+Play Movie::PlayMovie(KavettaM &w, int DBID) {
+    if (!databaseIsOpen(w) || !playerIsThere(w)) return Play::Refused;
+    const Row row =
+        Database(w.DBName).row("select voFormat, voData from VideoObj where voID = :DBID limit 1", {{"DBID", DBID}});
+    if (row.isEmpty()) return Play::Missing;
+    const auto film = Decrypt::DecryptData(w, row[1].toByteArray());
+    if (!film) return Play::Refused;
+    playOutside(w, "movie", writePlayFile(w, DBID, "", row[0].toString(), *film));
+    return Play::Begins;
+}
+
+Play Movie::PlayStream(KavettaM &w, const QString &name, const QString &address) {
+    if (!databaseIsOpen(w) || !playerIsThere(w)) return Play::Refused;
+    const Ui_Kavetta &gui = w.KVGui;
+    if (address.indexOf("://") < 4) {
+        message(w, 2968);
+        return Play::Missing;
+    }
+    if (!isChanged(w, gui.stabMovieStreams)) {
+        gui.txtMovieStreamName->setText(name);
+        gui.txtMovieGenre->clear();
+        gui.txtMovieStreamURL->setText(address);
+        gui.txtMovieNotes->clear();
+        gui.chkMovieEncrypt->setChecked(false);
+        setOpenObject(gui.stabMovieStreams, 0);
+        setFromStream(w, true);
+    }
+    playOutside(w, "moviestream", address);
+    return Play::Begins;
+}
+
+void KavettaM::on_btnCreateNewMovie_clicked(bool) { Movie::CreateNewMovie(*this); }
+void KavettaM::on_btnSaveMovie_clicked(bool) { Movie::SaveMovie(*this); }
+void KavettaM::on_btnMovieDelete_clicked(bool) { deleteShown(*this, KVGui.stabMovieStreams); }
+
+void KavettaM::on_btnMovieBookmark_clicked(bool) {
+    if (!databaseIsOpen(*this)) return;
+    const QString name = KVGui.txtMovieStreamName->text(), address = KVGui.txtMovieStreamURL->text();
+    if (address.left(128).contains(passingAddresses, Qt::CaseInsensitive)) message(*this, 2961);
+    if (address.isEmpty()) return;
+    Database db(DBName);
+    const Object bookmark =
+        SaveBinData(db, parentOfNew(*this), name, name, Entry::MovieStream, "video/stream,url,14,0", address.toUtf8());
+    KVGui.tvKavetta->setCurrentItem(showNew(*this, bookmark, "_web.png"));
+    if (openObject(KVGui.stabMovieStreams) < 0) setOpenObject(KVGui.stabMovieStreams, 0);  // nothing is unsaved now
+}
+
+void KavettaM::on_btnMoviePlay_clicked(bool) {
+    if (const int DBID = openObject(KVGui.stabMovieStreams); DBID > 0) Movie::PlayMovie(*this, DBID);
+}
+
+void KavettaM::on_actionMediaHideMovieNotes_triggered(bool) {
+    for (QWidget *part :
+         std::initializer_list<QWidget *>{KVGui.txtMovieNotes, KVGui.btnMovieDelete, KVGui.btnSaveMovie})
+        part->hide();
+}
+
+void KavettaM::on_actionMediaShowMovieNotes_triggered(bool) {
+    KVGui.txtMovieNotes->show();
+    for (QWidget *button : {KVGui.btnMovieDelete, KVGui.btnSaveMovie}) button->setVisible(!PlayFromStream);
+}
+
+static void showForm(const Ui_Kavetta &gui, bool shown) {
+    if (gui.stabMultiMedia->currentWidget() != gui.stabMovieStreams) return;
+    // The frame holds the fields with their labels.
+    for (QWidget *part : std::initializer_list<QWidget *>{gui.MovieTimeSlider, gui.btnCreateNewMovie,
+                                                          gui.chkMovieEncrypt, gui.frame_4, gui.txtMovieNotes})
+        part->setVisible(shown);
+}
+
+void KavettaM::on_actionMediaSizeMovieToTab_triggered(bool) { showForm(KVGui, false); }
+void KavettaM::on_actionMediaSizeMovieBack_triggered(bool) { showForm(KVGui, true); }
+
+void KavettaM::on_actionMediaOpenWithExtApp_triggered(bool) {
+    KVTree::WhereAmI(*this);
+    if (const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem()) ShowOrPlayData(itemType(item), itemId(item));
+}

@@ -1,0 +1,75 @@
+// Play, pause, stop, position and volume. Every page of music, films and radio has its own buttons for the one player.
+#include "core/kinds.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/objects.h"
+#include "mainwindow/pages.h"
+#include "media/tracks.h"
+
+void KavettaM::on_actionMediaPlay_triggered(bool) {
+    if (!playerIsThere(*this)) return;
+    if (NowPlayingIsPaused) return setPaused(*this, false);
+    VLCPlayer->play();
+    VLCTimer.start();
+}
+void KavettaM::on_actionMediaPause_triggered(bool) { setPaused(*this, !NowPlayingIsPaused); }
+void KavettaM::on_btnTrackPause_clicked(bool) { setPaused(*this, !NowPlayingIsPaused); }
+void KavettaM::on_btnMoviePause_clicked(bool) { setPaused(*this, !NowPlayingIsPaused); }
+void KavettaM::on_btnOnlineRadioStreamPause_clicked(bool) { setPaused(*this, !NowPlayingIsPaused); }
+void KavettaM::on_actionMediaStop_triggered(bool) { stopPlaying(*this); }
+void KavettaM::on_btnTrackStop_clicked(bool) { stopPlaying(*this); }
+void KavettaM::on_btnMovieStop_clicked(bool) { stopPlaying(*this); }
+
+void KavettaM::on_btnTrackPlay_clicked(bool) {
+    if (KVGui.lstPlaylist->count() == 0) {
+        if (const int DBID = openObject(KVGui.stabAudioTracks); DBID > 0) Track::PlayTrack(*this, DBID);
+        return;
+    }
+    if (!playerIsThere(*this)) return;
+    if (NowPlayingIsPaused) return setPaused(*this, false);
+    VLCPlayer->stop();
+    idxPlayList = -1;
+    PlayListTimer.start();
+    PlayList();
+}
+
+void KavettaM::on_TrackTimeSlider_sliderMoved() {
+    if (flgVLCFound) VLCPlayer->setPosition(KVGui.TrackTimeSlider->value() / 1000.0);
+}
+void KavettaM::on_MovieTimeSlider_sliderMoved() {
+    if (flgVLCFound) VLCPlayer->setPosition(KVGui.MovieTimeSlider->value() / 1000.0);
+}
+void KavettaM::on_vsVolumeSlider_valueChanged() {
+    if (flgVLCFound) VLCPlayer->setVolume(KVGui.vsVolumeSlider->value());
+}
+
+void KavettaM::VLCCheckAndUpdate() {
+    if (NowPlayingIsPaused) return;
+    if (!VLCPlayer->isPlaying()) {
+        VLCTimer.stop();
+        if (NowPlayingType == "radiostream") KVGui.lblOnlineRadioNowPlaying->setText("The station sends nothing.");
+    } else if (NowPlayingType == "radiostream") {
+        ShowMetaData();
+    } else if (!KVGui.TrackTimeSlider->isSliderDown()) {
+        KVGui.TrackTimeSlider->setValue(int(VLCPlayer->position() * 1000));
+    }
+}
+
+void KavettaM::ShowMetaData() {
+    QString playing;
+    for (int field = Player::Title; field <= Player::ArtworkURL; ++field)
+        if (const QString text = VLCPlayer->meta(field); !text.isNull()) playing += text + "  ";
+    KVGui.lblOnlineRadioNowPlaying->setText(playing);
+}
+
+void KavettaM::on_actionPlay_triggered(bool) {
+    const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
+    if (!item) return;
+    const int type = itemType(item);
+    if (item->text(0).contains("slideshow", Qt::CaseInsensitive)) {
+        LoadSlideShow();
+        SlideShow();
+    } else if (isTrack(type) || isMovie(type) || isImage(type) || type == Entry::RadioStream ||
+               type == Entry::MovieStream || type == Entry::StreamPlaylist) {
+        KVObject::GetDataForViewOrPlay(*this, type, itemId(item));
+    }
+}

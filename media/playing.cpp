@@ -1,0 +1,110 @@
+#include "media/playing.h"
+
+#include <QFile>
+#include <QProcess>
+#include <QProcessEnvironment>
+#ifdef Q_OS_WIN
+#include <windows.h>
+#elif !defined(Q_OS_LINUX)
+#include <signal.h>
+#endif
+
+#include "core/paths.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "media/records.h"
+
+// A program that was started detached tells nothing when it ends.
+static bool isRunning(qint64 process) {
+#if defined(Q_OS_LINUX)
+    QFile status(QString("/proc/%1/stat").arg(process));
+    if (!status.open(QFile::ReadOnly)) return false;
+    const QByteArray words = status.readAll();
+    return words.contains("(KavettaMP)") && !words.contains(") Z");  // Z: ended, but nobody has asked for its status
+#elif defined(Q_OS_WIN)
+    HANDLE handle = OpenProcess(SYNCHRONIZE, FALSE, DWORD(process));
+    const bool runs = handle && WaitForSingleObject(handle, 0) == WAIT_TIMEOUT;
+    CloseHandle(handle);
+    return runs;
+#else
+    return kill(pid_t(process), 0) == 0;
+#endif
+}
+
+// A button says what a press will do.
+static void showPaused(KavettaM &w, bool paused) {
+    w.NowPlayingIsPaused = paused;
+    for (QPushButton *button : {w.KVGui.btnTrackPause, w.KVGui.btnMoviePause})
+        button->setText(paused ? "Resume" : "Pause");
+}
+
+// Films whose windows were closed
+static void removePlayed(KavettaM &w) {
+    for (const qint64 process : w.MoviesPlaying.keys()) {
+        if (isRunning(process)) continue;
+        const QString file = w.MoviesPlaying.take(process);
+        if (!file.isEmpty() && !w.MoviesPlaying.values().contains(file)) QFile::remove(file);
+    }
+}
+
+bool playerIsThere(KavettaM &w) {
+    if (!w.flgVLCFound) messageHtml(w, w.VLCMessage);
+    return w.flgVLCFound;
+}
+
+void playHere(KavettaM &w, const QString &type, const QString &media) {
+    w.VLCPlayer->stop();
+    w.VLCPlayer->open(media);
+    w.VLCPlayer->play();
+    if (!w.TrackFile.isEmpty() && w.TrackFile != media) QFile::remove(w.TrackFile);
+    w.TrackFile = type == "track" ? media : QString();
+    w.NowPlayingType = type;
+    w.KVGui.lblOnlineRadioNowPlaying->setText(type == "radiostream" ? "Connecting…" : "Nothing is playing");
+    showPaused(w, false);
+    w.VLCTimer.start();
+}
+
+void playOutside(KavettaM &w, const QString &type, const QString &media) {
+    w.VLCPlayer->stop();
+    showPaused(w, false);
+    removePlayed(w);
+    QProcess player;
+    player.setProgram(GetKavettaPath() + "KavettaMP");
+    player.setArguments({media});
+    // The way through a proxy may hold a password, which anybody could read in the list of processes.
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.remove("KAVETTAMP_PROXY");
+    if (w.VLCProxy.size() > 1) environment.insert("KAVETTAMP_PROXY", w.VLCProxy.trimmed());
+    player.setProcessEnvironment(environment);
+    qint64 process = 0;
+    if (!player.startDetached(&process)) throw Failure("The media player could not be started: KavettaMP is missing.");
+    w.MoviesPlaying[process] = type == "movie" ? media : QString();
+    w.NowPlayingType = type;
+}
+
+void setPaused(KavettaM &w, bool paused) {
+    if (!w.flgVLCFound || w.NowPlayingIsPaused == paused || (paused && !w.VLCPlayer->isPlaying())) return;
+    w.VLCPlayer->setPaused(paused);
+    showPaused(w, paused);
+}
+
+void stopPlaying(KavettaM &w) {
+    w.PlayListTimer.stop();
+    w.VLCTimer.stop();
+    if (w.flgVLCFound) w.VLCPlayer->stop();
+    w.KVGui.lblOnlineRadioNowPlaying->setText("Nothing is playing");
+    showPaused(w, false);
+    for (QSlider *position : {w.KVGui.TrackTimeSlider, w.KVGui.MovieTimeSlider}) position->setValue(0);
+}
+
+bool isPlaying(KavettaM &w) {
+    removePlayed(w);
+    return !w.MoviesPlaying.isEmpty() || w.NowPlayingIsPaused || w.VLCPlayer->isPlaying();
+}
+
+QString writePlayFile(KavettaM &w, int DBID, const QString &name, const QString &format, const QByteArray &data) {
+    const QString path = w.KVGui.txtOSEnvTmpDir->text() + playFileName(DBID, name, format);
+    QFile::remove(path);
+    fillFile(path, data);
+    return path;
+}

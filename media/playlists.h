@@ -1,0 +1,12 @@
+#pragma once
+
+class KavettaM;
+
+// The list of what plays one after another. Playlists are kept as small files of the database.
+namespace Playlist {
+
+void CreateNewPlaylist(KavettaM &w);  // with what was gathered while none was open
+void LoadPlaylist(KavettaM &w, int DBID);
+void SavePlaylist(KavettaM &w);  // and closes it
+
+}  // namespace Playlist

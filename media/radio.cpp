@@ -1,0 +1,176 @@
+#include "media/radio.h"
+
+#include <QStatusBar>
+
+#include "core/formats.h"
+#include "core/kinds.h"
+#include "core/names.h"
+#include "editor/edit.h"
+#include "lang/texts.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "mainwindow/objects.h"
+#include "mainwindow/pages.h"
+#include "mainwindow/web.h"
+#include "media/media_page.h"
+#include "media/playing.h"
+#include "media/records.h"
+#include "tree/tree.h"
+
+static MediaPage radioPage(const Ui_Kavetta &gui) {
+    return {.type = Entry::RadioStream,
+            .widget = gui.stabOnlineRadioStreams,
+            .fields = {{"orsDisplayName", gui.txtOnlineRadioStreamName},
+                       {"orsStreamURL", gui.txtOnlineRadioStreamURL},
+                       {"orsPlayListURL", gui.txtOnlineRadioPlayListURL}},
+            .notes = gui.txtOnlineRadioNotes};
+}
+
+static const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
+    return {.widget = gui.stabOnlineRadioStreams,
+            .editor = gui.txtOnlineRadioNotes,
+            .title = gui.txtOnlineRadioStreamName,
+            .save = RadioStream::SaveRadioStream,
+            .besides = {gui.chkOnlineRadioStreamRecAsOneTrack}};
+});
+
+static void show(KavettaM &w, int DBID) {
+    showPage(w, w.KVGui.stabOnlineRadioStreams);
+    RadioStream::GetOnlineRadioStream(w, DBID);
+}
+
+static void open(KavettaM &w, int DBID) {
+    showPage(w, w.KVGui.stabOnlineRadioStreams);
+    if (RadioStream::GetOnlineRadioStream(w, DBID)) RadioStream::PlayStream(w);
+}
+
+static Object addStation(KavettaM &w, int parent, const QString &name, const QString &address) {
+    Database db(w.DBName);
+    return addObject(db, parent, Entry::RadioStream, name,
+                     {{"orsBelongsToID", Root::Streams}, {"orsStreamURL", address}});
+}
+
+// A list of stations as radio stations offer them: the first one becomes a station of its own below it.
+static void openList(KavettaM &w, int DBID) {
+    const auto [name, address] = w.GetRadioStreamMetaData(DBID);
+    const Object station = addStation(w, DBID, name, address);
+    showNew(w, station, "_multimedia.png");
+    open(w, station.id);
+}
+
+static const Opens stations({Entry::RadioStream}, open, show);
+static const Opens lists({Entry::StreamPlaylist}, openList);
+
+void RadioStream::CreateNewRadioStream(KavettaM &w) {
+    if (!databaseIsOpen(w)) return;
+    const auto name = prompt(w, GetMsgText(3059).toHtmlEscaped());
+    if (!name) return;
+    const Ui_Kavetta &gui = w.KVGui;
+    const Object station = addStation(w, parentOfNew(w), *name, "");
+    showNew(w, station, "_multimedia.png");
+    show(w, station.id);
+    Edit::EnforceFontSettings(w, gui.txtOnlineRadioNotes);
+    setOpenObject(gui.stabOnlineRadioStreams, openObject(gui.stabOnlineRadioStreams));
+    gui.txtOnlineRadioStreamURL->setFocus();
+}
+
+bool RadioStream::GetOnlineRadioStream(KavettaM &w, int DBID) { return showMedia(w, radioPage(w.KVGui), DBID); }
+
+void RadioStream::SaveRadioStream(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    if (openObject(gui.stabOnlineRadioStreams) < 0 && isChanged(w, gui.stabOnlineRadioStreams)) {
+        const Object station = addStation(w, parentOfNew(w), gui.txtOnlineRadioStreamName->text(), "");
+        showNew(w, station, "_multimedia.png");
+        setOpenObject(gui.stabOnlineRadioStreams, station.id);
+    }
+    saveMedia(w, radioPage(gui));
+}
+
+void RadioStream::PlayStream(KavettaM &w) {
+    if (!playerIsThere(w)) return;
+    const QString address = w.KVGui.txtOnlineRadioStreamURL->text().trimmed();
+    w.VLCPlayer->stop();
+    if (address.indexOf("://") > 0) playHere(w, "radiostream", address);
+}
+
+std::pair<QString, QString> KavettaM::GetRadioStreamMetaData(int DBID) {
+    const BinData list = GetBinData(*this, DBID);
+    if (list.binID < 0) return {};
+    const Station station = readStationList(list.binData, list.binFormatType);
+    return {station.name, station.address};
+}
+
+void KavettaM::on_actionNewOnlineRadioStation_triggered(bool) { RadioStream::CreateNewRadioStream(*this); }
+void KavettaM::on_btnCreateNewOnlineRadioStream_clicked(bool) { RadioStream::CreateNewRadioStream(*this); }
+void KavettaM::on_btnSaveOnlineRadioStream_clicked(bool) { RadioStream::SaveRadioStream(*this); }
+void KavettaM::on_btnOnlineRadioStreamDelete_clicked(bool) { deleteShown(*this, KVGui.stabOnlineRadioStreams); }
+void KavettaM::on_btnOnlineRadioStreamPlay_clicked(bool) { RadioStream::PlayStream(*this); }
+void KavettaM::on_btnOnlineRadioStreamShowPage_clicked(bool) {
+    const QString address = KVGui.txtOnlineRadioPlayListURL->text().trimmed();
+    if (!address.isEmpty()) showOnWebPage(*this, QUrl::fromUserInput(address));
+}
+
+// Recording
+
+// The first letters of a long title name the track everywhere but in the tree.
+static void storeTrack(KavettaM &w, int parent, const QString &title, const QByteArray &sound,
+                       const QString &extension) {
+    const QString name = title.left(64), now = timeStamp();
+    const Format format = GetFormatType(extension);
+    constexpr int type = 403;
+    Database db(w.DBName);
+    showNew(w,
+            addObject(db, parent, type, title,
+                      {{"toBelongsToID", Root::Tracks},
+                       {"toDisplayName", name},
+                       {"toOrgFileName", "Kavetta_RadioStream" + format.FileExt},
+                       {"toFormat", format.FormatData},
+                       {"toArtist", name},
+                       {"toAlbum", name},
+                       {"toGenre", "Internet audio stream"},
+                       {"toCrDate", now},
+                       {"toModDate", now},
+                       {"toSize", sound.size()},
+                       {"toNotes", "Recorded by Kavetta on " + now},
+                       {"toData", sound}}),
+            "_media-audio.png");
+}
+
+void KavettaM::on_btnRecord_clicked(bool) {
+    if (RecordInProgress || !databaseIsOpen(*this) || !playerIsThere(*this)) return;
+    const QString address = KVGui.txtOnlineRadioStreamURL->text().trimmed();
+    const int station = openObject(KVGui.stabOnlineRadioStreams);
+    auto *recording = new Recording(
+        address, [this] { return VLCPlayer->meta(Player::NowPlaying); }, this);
+    RecordInProgress = recording;
+    recording->asOneTrack = KVGui.chkOnlineRadioStreamRecAsOneTrack->isChecked();
+    const auto end = [this, recording] {
+        recording->disconnect(this);
+        recording->deleteLater();
+        RecordInProgress.clear();
+        KVGui.lblRecording->hide();
+    };
+    connect(recording, &Recording::started, KVGui.lblRecording, &QWidget::show);
+    connect(recording, &Recording::recorded, this,
+            [=, this](const QString &title, const QByteArray &sound, const QString &extension) {
+                try {
+                    storeTrack(*this, station > 0 ? station : int(Root::New), title, sound, extension);
+                } catch (const Failure &failure) {
+                    end();
+                    messageHtml(*this, "The recording has ended: a track could not be stored.<br><br>" + failure.html);
+                }
+            });
+    connect(recording, &Recording::ended, this, [=, this](bool refused) {
+        end();
+        if (refused) messageHtml(*this, address.toHtmlEscaped() + GetMsgHTML(3044));
+    });
+}
+
+void KavettaM::on_chkOnlineRadioStreamRecAsOneTrack_stateChanged() {
+    if (RecordInProgress) RecordInProgress->asOneTrack = KVGui.chkOnlineRadioStreamRecAsOneTrack->isChecked();
+}
+
+void KavettaM::on_btnOnlineRadioStreamStop_clicked(bool) {
+    if (RecordInProgress) RecordInProgress->stop();  // first: the title is that of what still plays
+    stopPlaying(*this);
+}

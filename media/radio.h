@@ -1,0 +1,13 @@
+#pragma once
+
+class KavettaM;
+
+// Radio stations: rows of OnlineRadioStreams, which play in the window
+namespace RadioStream {
+
+void CreateNewRadioStream(KavettaM &w);            // asks for its name
+bool GetOnlineRadioStream(KavettaM &w, int DBID);  // on the radio page; false when it shows something else
+void SaveRadioStream(KavettaM &w);                 // what the page holds
+void PlayStream(KavettaM &w);                      // at the address that the page shows
+
+}  // namespace RadioStream

@@ -1,0 +1,53 @@
+#include "media/recording.h"
+
+#include <QNetworkProxy>
+#include <QNetworkReply>
+
+// A whole night still fits into one track, and the track into the database.
+constexpr int longestTrack = 400 << 20;
+
+Recording::Recording(const QString &address, const std::function<QString()> &title, QObject *parent)
+    : QObject(parent), title(title), titleBefore(title()) {
+    network.setProxy(QNetworkProxy::NoProxy);
+    network.setTransferTimeout(30000);  // a station that falls silent for so long has ended
+    QNetworkRequest request(QUrl::fromUserInput(address.trimmed()));
+    request.setAttribute(QNetworkRequest::RedirectPolicyAttribute, QNetworkRequest::NoLessSafeRedirectPolicy);
+    reply = network.get(request);
+    connect(reply, &QNetworkReply::readyRead, this, &Recording::take);
+    connect(reply, &QNetworkReply::finished, this, &Recording::stop);
+}
+
+void Recording::take() {
+    if (extension.isEmpty()) {
+        // A page that tells of an error is no music.
+        const int status = reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt();
+        if (status >= 400 || reply->header(QNetworkRequest::ContentTypeHeader).toString().startsWith("text/")) return;
+        QByteArray headers;
+        for (const auto &[name, value] : reply->rawHeaderPairs()) headers += name + ": " + value + '\n';
+        headers = headers.toLower();
+        extension =
+            headers.contains("aac") && !headers.contains("mp3") && !headers.contains("audio/mpeg") ? "aac" : "mp3";
+        emit started();
+    }
+    sound += reply->readAll();
+    const QString now = title();
+    if (asOneTrack && !starting) titleBefore = now;
+    if (now != titleBefore || sound.size() > longestTrack) cut();
+    titleBefore = now;
+}
+
+void Recording::cut() {
+    starting = false;
+    const QByteArray track = std::exchange(sound, {});
+    if (!track.isEmpty()) emit recorded(titleBefore.isEmpty() ? "None" : titleBefore, track, extension);
+}
+
+void Recording::stop() {
+    if (!reply) return;
+    QNetworkReply *ended = std::exchange(reply, nullptr);
+    ended->disconnect(this);
+    ended->abort();
+    ended->deleteLater();
+    cut();
+    emit this->ended(extension.isEmpty());
+}

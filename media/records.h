@@ -1,0 +1,25 @@
+#pragma once
+
+#include <QString>
+#include <QVector>
+
+// What is stored of music, films and radio beside the columns of their tables
+
+// The file that a stored track or film is played from: its identifier keeps the names apart, and no package from
+// somebody else can lead out of the folder.
+QString playFileName(int DBID, const QString &name, const QString &format);
+
+// A playlist is stored as "name,kind,identifier;" for each entry.
+struct PlaylistEntry {
+    QString name;  // "Audio: Song"
+    QString kind;  // "Audio", "Video" or "Bookmark"
+    int DBID;
+};
+QString playlistText(const QVector<PlaylistEntry> &entries);
+QVector<PlaylistEntry> readPlaylist(const QString &text);
+
+// The first station of a list such as radio stations offer: pls, m3u, asx, wax, ram or xspf, told by the stored format.
+struct Station {
+    QString name, address;
+};
+Station readStationList(const QByteArray &list, const QString &format);

@@ -1,0 +1,99 @@
+#include "media/tracks.h"
+
+#include <QFileDialog>
+
+#include "core/formats.h"
+#include "core/kinds.h"
+#include "editor/edit.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "mainwindow/objects.h"
+#include "mainwindow/pages.h"
+#include "media/media_page.h"
+#include "packages/encryption.h"
+#include "transfer/import_files.h"
+#include "tree/tree.h"
+
+static MediaPage trackPage(const Ui_Kavetta &gui) {
+    return {.type = Entry::Track,
+            .widget = gui.stabAudioTracks,
+            .fields = {{"toDisplayName", gui.txtTrackName},
+                       {"toArtist", gui.txtTrackArtist},
+                       {"toGenre", gui.txtTrackGenre}},
+            .notes = gui.txtTrackNotes,
+            .encrypt = gui.chkTrackEncrypt,
+            .modified = "toModDate"};
+}
+
+// Only a file makes a track, so there is nothing to write down without one.
+static void enableFields(const Ui_Kavetta &gui, bool enabled) {
+    for (QWidget *field : std::initializer_list<QWidget *>{gui.txtTrackName, gui.txtTrackArtist, gui.txtTrackGenre,
+                                                           gui.txtTrackNotes, gui.chkTrackEncrypt})
+        field->setEnabled(enabled);
+}
+
+static const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
+    return {.widget = gui.stabAudioTracks,
+            .editor = gui.txtTrackNotes,
+            .title = gui.txtTrackName,
+            .save = Track::SaveTrack,
+            .clear = [](KavettaM &w) { enableFields(w.KVGui, false); }};
+});
+
+static void show(KavettaM &w, int DBID) {
+    showPage(w, w.KVGui.stabAudioTracks);
+    Track::GetTrackData(w, DBID);
+}
+
+static void open(KavettaM &w, int DBID) {
+    showPage(w, w.KVGui.stabAudioTracks);
+    if (Track::GetTrackData(w, DBID)) Track::PlayTrack(w, DBID);
+}
+
+static const Opens tracks({Entry::Track, {400, 420}}, open, show);
+
+void Track::CreateNewTrack(KavettaM &w) {
+    if (!databaseIsOpen(w)) return;
+    const Ui_Kavetta &gui = w.KVGui;
+    const QString path =
+        QFileDialog::getOpenFileName(&w, "Choose an audio file", w.LastUsedTrackDir, "Audio (*.aac *.mp3 *.ogg)");
+    if (path.isEmpty()) return;
+    w.LastUsedTrackDir = path.left(path.lastIndexOf('/') + 1);
+    if (!isTrack(GetFormatType(GetFileExtension(path)).EntryType)) throw Refused("This is no audio file.");
+    Database db(w.DBName);
+    Object track = ImportAudioTrack(db, path, parentOfNew(w));
+    track.type = Entry::Track;
+    gui.tvKavetta->setCurrentItem(showNew(w, track, "_media-audio.png"));
+    show(w, track.id);
+}
+
+bool Track::GetTrackData(KavettaM &w, int DBID) {
+    const bool shown = showMedia(w, trackPage(w.KVGui), DBID);
+    enableFields(w.KVGui, openObject(w.KVGui.stabAudioTracks) > 0);
+    return shown;
+}
+
+void Track::SaveTrack(KavettaM &w) { saveMedia(w, trackPage(w.KVGui)); }
+
+Play Track::PlayTrack(KavettaM &w, int DBID) {
+    if (!databaseIsOpen(w) || !playerIsThere(w)) return Play::Refused;
+    if (w.NowPlayingIsPaused && w.NowPlayingType == "track" && w.NowPlayingTrack == DBID) {
+        setPaused(w, false);
+        return Play::Begins;
+    }
+    const Row row =
+        Database(w.DBName).row("select toFormat, toData from TrackObj where toID = :DBID limit 1", {{"DBID", DBID}});
+    if (row.isEmpty()) return Play::Missing;
+    const auto sound = Decrypt::DecryptData(w, row[1].toByteArray());
+    if (!sound) return Play::Refused;
+    const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
+    playHere(w, "track", writePlayFile(w, DBID, item ? item->text(0) : QString(), row[0].toString(), *sound));
+    w.NowPlayingTrack = DBID;
+    return Play::Begins;
+}
+
+void KavettaM::on_actionNewTrack_triggered(bool) { Track::CreateNewTrack(*this); }
+void KavettaM::on_btnCreateNewTrack_clicked(bool) { Track::CreateNewTrack(*this); }
+void KavettaM::on_btnNewTrack_clicked(bool) { Track::CreateNewTrack(*this); }
+void KavettaM::on_btnSaveTrack_clicked(bool) { Track::SaveTrack(*this); }
+void KavettaM::on_btnTrackDelete_clicked(bool) { deleteShown(*this, KVGui.stabAudioTracks); }

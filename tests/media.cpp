@@ -1,0 +1,360 @@
+#include <QNetworkProxy>
+#include <QNetworkReply>
+#include <QProcess>
+#include <QTcpServer>
+
+#include "core/kinds.h"
+#include "mainwindow/objects.h"
+#include "mainwindow/pages.h"
+#include "media/records.h"
+#include "packages/encryption.h"
+#include "tests/window.h"
+#include "tree/tree.h"
+
+// A radio station of our own: ffmpeg sends a tone to icecast.
+class RadioServer {
+public:
+    RadioServer() {
+        QTcpServer free;
+        free.listen(QHostAddress::LocalHost);
+        port = QString::number(free.serverPort());
+        free.close();
+        folder.setAutoRemove(true);
+        QFile::setPermissions(folder.path(), QFile::Permissions(0x7777));
+        QFile file(folder.filePath("icecast.xml"));
+        if (!file.open(QFile::WriteOnly)) qFatal("No settings for the radio server");
+        file.write(QString("<icecast><hostname>localhost</hostname>"
+                           "<authentication><source-password>secret</source-password><admin-user>admin</admin-user>"
+                           "<admin-password>secret</admin-password></authentication>"
+                           "<listen-socket><port>%1</port><bind-address>127.0.0.1</bind-address></listen-socket>"
+                           "<paths><logdir>%2</logdir><webroot>/usr/share/icecast2/web</webroot>"
+                           "<adminroot>/usr/share/icecast2/admin</adminroot></paths>"
+                           "<security><changeowner><user>nobody</user><group>nogroup</group></changeowner></security>"
+                           "</icecast>")
+                       .arg(port, folder.path())
+                       .toUtf8());
+        file.close();
+        QFile::setPermissions(file.fileName(), QFile::Permissions(0x6444));
+        server.start("icecast2", {"-c", file.fileName()});
+        QTest::qWait(300);  // until it listens
+        source.start("ffmpeg", {"-v", "error", "-re", "-f", "lavfi", "-i", "sine=frequency=440", "-c:a", "libmp3lame",
+                                "-b:a", "128k", "-f", "mp3", "-content_type", "audio/mpeg", "-ice_name", "Radio One",
+                                QString("icecast://source:secret@127.0.0.1:%1/live").arg(port)});
+    }
+    ~RadioServer() {
+        for (QProcess *process : {&source, &server}) {
+            process->terminate();
+            process->waitForFinished();
+        }
+    }
+    QString address() const { return "http://127.0.0.1:" + port + "/live"; }
+    void plays(const QString &title) {
+        QTRY_VERIFY_WITH_TIMEOUT(tellTitle(title), 20000);  // at first the source is not there yet
+    }
+    QProcess server, source;
+
+private:
+    bool tellTitle(const QString &title) {
+        QNetworkAccessManager network;
+        network.setProxy(QNetworkProxy::NoProxy);
+        QNetworkRequest request(QUrl("http://127.0.0.1:" + port + "/admin/metadata?mount=/live&mode=updinfo&song=" +
+                                     QUrl::toPercentEncoding(title)));
+        request.setRawHeader("Authorization", "Basic " + QByteArray("admin:secret").toBase64());
+        QNetworkReply *reply = network.get(request);
+        return QTest::qWaitFor([&] { return reply->isFinished(); }) && reply->error() == QNetworkReply::NoError;
+    }
+
+    QTemporaryDir folder;
+    QString port;
+};
+
+// Music, films and radio, heard and seen through the real players
+class Media : public QObject, protected Program {
+    Q_OBJECT
+
+private slots:
+    void initTestCase();
+    void stationLists_data();
+    void stationLists();
+    void playFiles();
+    void thePlayerEndsWithItsFilm();
+    void theQueuePlaysInTurn();
+    void pausePauses();
+    void aStationBecomesTracks();
+    void stationsThatDoNotPlay();
+    void noPageIsSavedIntoAnotherObject();
+    void encryptedMusicPlaysAndIsNeverLost();
+
+private:
+    QTemporaryDir folder;
+    QString song, film;
+
+    int track(const QString &name, const QByteArray &sound) {
+        Database db(database);
+        return addObject(db, Root::Tracks, Entry::Track, name,
+                         {{"toFormat", "audio/mp3,mp3,403,1"}, {"toArtist", name + "'s"}, {"toData", sound}})
+            .id;
+    }
+    QByteArray read(const QString &path) {
+        QFile file(path);
+        if (!file.open(QFile::ReadOnly)) qFatal("%s", qPrintable(file.errorString()));
+        return file.readAll();
+    }
+    void choose(const QString &name) {
+        gui().tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByText(w(), name));
+        QVERIFY(gui().tvKavetta->currentItem());
+    }
+};
+
+void Media::initTestCase() {
+    const auto make = [this](const QString &name, const QStringList &source) {
+        const QString path = folder.filePath(name);
+        if (QProcess::execute("ffmpeg", QStringList{"-v", "error"} + source + QStringList{path}) != 0)
+            qFatal("ffmpeg made no %s", qPrintable(name));
+        return path;
+    };
+    const QStringList tone = {"-f", "lavfi", "-i", "sine=frequency=440"};
+    song = make("song.mp3", tone + QStringList{"-t", "2", "-metadata", "title=Sunrise", "-metadata", "artist=Anna"});
+    film = make("film.mp4", QStringList{"-f", "lavfi", "-i", "testsrc=size=320x180"} + tone + QStringList{"-t", "1"});
+}
+
+void Media::stationLists_data() {
+    QTest::addColumn<QString>("format");
+    QTest::addColumn<QString>("list");
+    QTest::addColumn<QString>("name");
+    QTest::addColumn<QString>("address");
+    const QString none = "Online radio stream";
+    const struct {
+        const char *format, *list;
+        QString name;
+        const char *address;
+    } cases[] = {
+        {"audio/x-scpls,pls,450,1", "[playlist]\r\nFile1=http://a.org/Live?id=7&x=1\r\nTitle1=Jazz  \r\nFile2=http://b",
+         "Jazz", "http://a.org/Live?id=7&x=1"},
+        {"audio/x-mpegurl,m3u,450,0", "#EXTM3U\n#EXTINF:-1 logo=\"http://a.org/logo.png\",Jazz\nhttps://a.org/live\n",
+         none, "https://a.org/live"},
+        {"audio/x-asx,asx,450,1",
+         "<ASX><TITLE>Rock &amp; Roll</TITLE><REF HREF = \"http://a.org/?a=1&amp;b=2\" /></ASX>", "Rock & Roll",
+         "http://a.org/?a=1&b=2"},
+        {"audio/x-wax,wax,450,1", "<asx><ref href='http://a.org/live'/>", none, "http://a.org/live"},
+        {"audio/x-pn-realaudio,ram,450,0", "# live\nrtsp://a.org/live.rm", none, "rtsp://a.org/live.rm"},
+        {"application/xspf+xml,xspf,450,1",
+         "<track><title> Jazz </title>\n<location>http://a.org/live?x=1</location></track>", "Jazz",
+         "http://a.org/live?x=1"},
+        {"audio/x-vlc,vlc,450,1", "HTTP://a.org/Live\nmore", "HTTP://a.org/Live", "HTTP://a.org/Live"},
+        {"audio/x-vlc,vlc,450,1", "\xff\xfe nothing", none, ""},
+    };
+    for (const auto &[format, list, name, address] : cases)
+        QTest::newRow(list) << QString(format) << QString::fromLatin1(list) << name << QString(address);
+}
+
+void Media::stationLists() {
+    QFETCH(QString, format);
+    QFETCH(QString, list);
+    const Station station = readStationList(list.toLatin1(), format);
+    QTEST(station.name, "name");
+    QTEST(station.address, "address");
+}
+
+void Media::playFiles() {
+    QCOMPARE(playFileName(1234, "My Song, Live", "audio/mp3,mp3,403,1"), "_tmpKV_NowPlaying_1234_My_Song__Live.mp3");
+    QCOMPARE(playFileName(77, "Gogo", "audio/ogg,ogg,404,1"), "_tmpKV_NowPlaying_77_.ogg");
+    QCOMPARE(playFileName(5120, "Remix 3", "audio/mp3,mp3,403,1"), "_tmpKV_NowPlaying_5120_Remix_.mp3");
+    QCOMPARE(playFileName(5, "", "video/mp4,../../home/mp4,702,0"), "_tmpKV_NowPlaying_5_.homemp4");
+    QVERIFY(playFileName(5, QString(300, 'a'), "audio/mp3,mp3,403,1").size() < 255);
+}
+
+void Media::thePlayerEndsWithItsFilm() {
+    const QString damaged = folder.filePath("damaged.mp4");
+    QFile file(damaged);
+    QVERIFY(file.open(QFile::WriteOnly) && file.write(read(film).left(500)) == 500);
+    file.close();
+    const QStringList media[] = {{}, {"  "}, {film}, {damaged}, {"http://127.0.0.1:1/"}};
+    QProcess players[5];
+    for (int i = 0; i < 5; ++i) players[i].start("./KavettaMP", media[i]);
+    for (int i = 0; i < 5; ++i) {
+        QVERIFY2(players[i].waitForFinished(), qPrintable(media[i].join(' ')));
+        QCOMPARE(players[i].exitStatus(), QProcess::NormalExit);
+        QCOMPARE(players[i].exitCode(), 0);
+    }
+}
+
+void Media::theQueuePlaysInTurn() {
+    start();
+    w().ImportFiles({song, film}, false, false);
+    gui().txtMovieStreamName->setText("Stream; live, now");
+    gui().txtMovieStreamURL->setText("file://" + film);
+    gui().btnMovieBookmark->click();
+    for (const char *name : {"song.mp3", "film.mp4", "Stream; live, now"}) {
+        choose(name);
+        gui().actionAddTrackToQueue->trigger();
+    }
+    {
+        DialogAnswers answers({"ok", "Evening"});
+        gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(Root::Contacts));
+        gui().actionAddTrackToQueue->trigger();
+        QVERIFY(answers.said[0].contains("can't be added"));
+        gui().btnSavePlaylist->click();
+    }
+    QCOMPARE(gui().lstPlaylist->count(), 0);
+    restart();
+    choose("Evening");
+    gui().actionView->trigger();
+    QCOMPARE(gui().lstPlaylist->count(), 3);
+
+    // The user goes on writing while it plays.
+    w().PlayListTimer.setInterval(50);
+    gui().btnPlaylistPlay->click();
+    writeOnPage(w(), gui().stabDocEdit);
+    QStringList played;
+    const auto allPlayed = [&] {
+        if (!played.endsWith(w().NowPlayingType)) played << w().NowPlayingType;
+        return !w().PlayListTimer.isActive();
+    };
+    QTRY_VERIFY_WITH_TIMEOUT(allPlayed(), 40000);
+    QCOMPARE(played, QStringList({"track", "movie", "moviestream"}));
+    QCOMPARE(gui().tabMainR->currentIndex(), w().tabDocs);
+    QCOMPARE(w().focusWidget(), gui().txtDocEditor);
+    QCOMPARE(gui().txtMovieStreamName->text(), "Stream  live  now");
+    QCOMPARE(QDir(gui().txtOSEnvTmpDir->text()).entryList({"_tmpKV_NowPlaying_*.mp4"}), QStringList());
+}
+
+void Media::pausePauses() {
+    start();
+    w().ImportFiles({song}, false, false);
+    const int other = track("Other", read(song));
+    gui().actionView->trigger();
+    QTRY_VERIFY(w().VLCPlayer->position() > 0);
+    gui().btnTrackPause->click();
+    QCOMPARE(gui().btnTrackPause->text(), "Resume");
+    QTRY_VERIFY(!w().VLCPlayer->isPlaying());
+    const double position = w().VLCPlayer->position();
+    QTest::qWait(300);
+    QCOMPARE(w().VLCPlayer->position(), position);
+    gui().btnTrackPlay->click();  // goes on with the same track
+    QTRY_VERIFY(w().VLCPlayer->isPlaying());
+    QVERIFY(w().VLCPlayer->position() >= position);
+    gui().actionMediaPause->trigger();
+    KVObject::GetDataForViewOrPlay(w(), Entry::Track, other);  // but another one begins
+    QCOMPARE(w().NowPlayingTrack, other);
+    QTRY_VERIFY(w().VLCPlayer->isPlaying());
+    QCOMPARE(gui().btnTrackPause->text(), "Pause");
+    gui().actionMediaStop->trigger();
+    QVERIFY(!w().VLCPlayer->isPlaying());
+}
+
+void Media::aStationBecomesTracks() {
+    start();
+    RadioServer radio;
+    radio.plays("Sunrise");
+    QFile list(folder.filePath("live.pls"));
+    QVERIFY(list.open(QFile::WriteOnly));
+    list.write("[playlist]\nTitle1=Radio <One>\nFile1=" + radio.address().toUtf8());
+    list.close();
+    w().ImportFiles({list.fileName()}, false, false);
+    gui().actionView->trigger();
+    QCOMPARE(gui().txtOnlineRadioStreamName->text(), "Radio <One>");
+    const int station = openObject(gui().stabOnlineRadioStreams);
+    w().VLCTimer.setInterval(50);
+    QTRY_VERIFY(gui().lblOnlineRadioNowPlaying->text().contains("Sunrise"));
+    gui().btnRecord->click();
+    gui().btnRecord->click();  // in a hurry
+    QTRY_VERIFY(!gui().lblRecording->isHidden());
+    delete gui().tvKavetta->find(station);  // the tracks find another place
+    const auto recorded = [&] {
+        QStringList titles;
+        for (const Row &track : db().rows("select toDisplayName from TrackObj where toID > :id", {{"id", station}}))
+            titles << track[0].toString();
+        return titles;
+    };
+    QTest::qWait(500);
+    radio.plays("Noon");
+    QTRY_COMPARE_WITH_TIMEOUT(recorded(), QStringList({"Sunrise"}), 20000);
+    QTest::qWait(2000);
+    radio.plays("Sunset");
+    QTRY_COMPARE_WITH_TIMEOUT(recorded(), QStringList({"Sunrise", "Noon"}), 20000);
+    QTest::qWait(2000);
+    gui().btnOnlineRadioStreamStop->click();
+    QCOMPARE(recorded(), QStringList({"Sunrise", "Noon", "Sunset"}));
+    QVERIFY(gui().lblRecording->isHidden() && !w().RecordInProgress);
+    for (const QString &title : recorded()) {
+        choose(title);
+        gui().actionPlay->trigger();
+        QTRY_VERIFY(w().VLCPlayer->position() > 0);
+    }
+}
+
+void Media::stationsThatDoNotPlay() {
+    start();
+    auto radio = std::make_unique<RadioServer>();
+    radio->plays("");
+    {
+        DialogAnswers answers({"Radio Nowhere"});
+        gui().btnCreateNewOnlineRadioStream->click();
+    }
+    gui().txtOnlineRadioStreamURL->setText(radio->address() + "<b>nowhere</b>");
+    {
+        DialogAnswers answers({"ok"});
+        gui().btnRecord->click();
+        QTRY_VERIFY(answers.said.value(0).contains("<b>nowhere</b>"));
+    }
+    QVERIFY(!w().RecordInProgress && gui().lblRecording->isHidden());
+    gui().txtOnlineRadioStreamURL->setText(radio->address());
+    gui().btnRecord->click();
+    QTRY_VERIFY(!gui().lblRecording->isHidden());
+    QTest::qWait(500);
+    radio.reset();  // the end of the station is the end of the recording, and nothing of it is lost
+    QTRY_VERIFY(!w().RecordInProgress && gui().lblRecording->isHidden());
+    QVERIFY(KVTree::TreeViewNodeSearchByText(w(), "None"));
+    gui().btnSaveOnlineRadioStream->click();
+}
+
+void Media::noPageIsSavedIntoAnotherObject() {
+    start();
+    const int first = track("First", "sound"), second = track("Second", "<encrypted>of somebody else");
+    db().run("update TrackObj set toNotes = '<encrypted>closed' where toID = :id", {{"id", second}});
+    const Row before = db().row("select * from TrackObj where toID = :id", {{"id", second}});
+    KVObject::GetDataForViewOrPlay(w(), Entry::Track, first);
+    QCOMPARE(gui().txtTrackName->text(), "First");
+    DialogAnswers answers({"ok", "ok"});
+    KVObject::GetDataForViewOrPlay(w(), Entry::Track, second);
+    QVERIFY(gui().txtTrackName->text().isEmpty());
+    gui().btnSaveTrack->click();
+    QCOMPARE(db().row("select * from TrackObj where toID = :id", {{"id", second}}), before);
+}
+
+void Media::encryptedMusicPlaysAndIsNeverLost() {
+    start();
+    {
+        DialogAnswers answers({song});
+        gui().btnCreateNewTrack->click();
+    }
+    const int id = openObject(gui().stabAudioTracks);
+    QCOMPARE(gui().txtTrackName->text(), "Sunrise");
+    QCOMPARE(gui().txtTrackArtist->text(), "Anna");
+    const auto stored = [&] {
+        return db().value("select toData from TrackObj where toID = :id", {{"id", id}}).toByteArray();
+    };
+    gui().chkTrackEncrypt->setChecked(true);
+    {
+        DialogAnswers answers({"ok"});  // there are no passwords yet
+        gui().btnSaveTrack->click();
+        QCOMPARE(stored(), read(song));
+    }
+    {
+        DialogAnswers answers({"ok"});
+        gui().txtPasswdPrivate->setText("mine");
+        gui().txtPasswdPublic->setText("ours");
+        gui().btnKVSaveEncryptionPasswords->click();
+    }
+    gui().btnSaveTrack->click();
+    QVERIFY(Encrypt::isEncrypted(stored()));
+    QCOMPARE(Decrypt::DecryptData(w(), stored()).value_or(""), read(song));
+    gui().btnTrackPlay->click();
+    QTRY_VERIFY(w().VLCPlayer->position() > 0);
+    gui().btnTrackDelete->click();
+    QVERIFY(stored().isEmpty() && openObject(gui().stabAudioTracks) < 0);
+}
+
+JOURNEY(Media)
+#include "media.moc"
