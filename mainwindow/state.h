@@ -105,7 +105,6 @@ struct MainState {
     bool DownloadAudioOnly = false;
 
     // Player
-    bool RecordInProgress = false;      // of a radio stream
     std::unique_ptr<Player> VLCPlayer;  // there while flgVLCFound is true
     bool flgVLCFound = false;
     QString NowPlayingType;  // "track", "radiostream", "movie" or "moviestream"
