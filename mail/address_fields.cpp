@@ -60,7 +60,12 @@ QString KavettaM::GetFromNickName(const QString &EmailFromID) {
 
 void KavettaM::on_txtEmailSendTo_returnPressed() { take(*this, KVGui.txtEmailSendTo, KVGui.cbxEmailSendTo); }
 void KavettaM::on_txtEmailSendCc_returnPressed() { take(*this, KVGui.txtEmailSendCc, KVGui.cbxEmailSendCc); }
-void KavettaM::on_txtTIMInvite_returnPressed() { take(*this, KVGui.txtTIMInvite, KVGui.cbxTIMInvited); }
+void KavettaM::on_txtTIMInvite_returnPressed() {
+    if (!take(*this, KVGui.txtTIMInvite, KVGui.cbxTIMInvited)) return;
+    // Whoever invites others plans a meeting, which they can accept or decline.
+    if (KVGui.cbxTIMType->currentData() == "StandaloneTask")
+        KVGui.cbxTIMType->setCurrentIndex(KVGui.cbxTIMType->findData("MeetingRequest"));
+}
 
 void KavettaM::on_txtCreateInvoiceFor_returnPressed() {
     QComboBox *recipient = KVGui.cbxCreateInvoiceFor;

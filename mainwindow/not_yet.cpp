@@ -11,9 +11,6 @@ static void notYet(KavettaM &w) { w.statusBar()->showMessage("This command is no
 void KavettaM::on_actionNewPackage_triggered(bool) { notYet(*this); }
 void KavettaM::on_btnNewPackage_clicked(bool) { notYet(*this); }
 
-// Save commands
-void KavettaM::on_btnSendAndSaveTIM_clicked(bool) { notYet(*this); }
-
 // Packager commands
 void KavettaM::on_actionPackagerDeleteTreeItem_triggered(bool) { notYet(*this); }
 void KavettaM::on_btnPackagerCancel_clicked(bool) { notYet(*this); }
@@ -23,9 +20,6 @@ void KavettaM::on_btnPackagerMerge_clicked(bool) { notYet(*this); }
 // Address helpers
 QString KavettaM::GetCcToList(const QString &) { return {}; }
 QString KavettaM::GetFromMailID(const QString &) { return {}; }
-
-// Invoice controls
-void KavettaM::on_btnInvoiceMailTo_clicked(bool) { notYet(*this); }
 
 // Movie streams and movie downloads
 void KavettaM::on_actionWebDownloadFromURL_triggered(bool) { notYet(*this); }

@@ -5,14 +5,18 @@
 
 #include "core/html.h"
 #include "core/kinds.h"
+#include "editor/edit.h"
 #include "lang/texts.h"
 #include "mail/contacts.h"
+#include "mail/mail_pages.h"
 #include "mainwindow/documents.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/objects.h"
 #include "mainwindow/pages.h"
 #include "packages/encryption.h"
+#include "packages/pdf.h"
+#include "planning/attachment.h"
 #include "planning/invoice.h"
 #include "tree/tree.h"
 
@@ -288,6 +292,25 @@ void KavettaM::on_btnSaveInvoiceDefaults_clicked(bool) { Invoice::SaveInvoiceDef
 void KavettaM::on_btnRecalcInvoice_clicked(bool) { Invoice::RecalcInvoice(*this); }
 void KavettaM::on_btnCreateInvoiceNext_clicked(bool) { KVGui.stabInvoices->setCurrentIndex(1); }
 void KavettaM::on_btnInvoiceDelete_clicked(bool) { deleteShown(*this, KVGui.stabInvoices); }
+
+void KavettaM::on_btnInvoiceMailTo_clicked(bool) {
+    if (!databaseIsOpen(*this)) return;
+    if (openObject(KVGui.txtInvoiceViewer) < 0) return message(*this, 3065);
+    if (KVGui.txtInvoiceViewer->property(Shown) != contents(readPage(KVGui)) && !recalculate(*this)) return;
+    KVTree::WhereAmI(*this);  // the email hangs below the invoice
+    const QString number = KVGui.txtCreateInvoiceID->text();
+    QTextCursor all = KVGui.txtInvoiceViewer->textCursor();
+    all.clearSelection();  // or only that would be printed
+    KVGui.txtInvoiceViewer->setTextCursor(all);
+    const QByteArray pdf = PDF::Render(*KVGui.txtInvoiceViewer, QPageSize::A4, number);
+    const QString introduction = KVGui.txtCreateInvoiceIntroText->toHtml();
+    const int mail =
+        Mail::CreateNewEmail(*this, "New invoice " + number, KVGui.cbxCreateInvoiceFor->whatsThis().toInt());
+    if (mail < 0) return;
+    KVGui.txtEmailEditor->setHtml(tamed(introduction));
+    Edit::EnforceFontSettings(*this, KVGui.txtEmailEditor);
+    attachToMail(*this, mail, QString(number).replace('/', '_').replace('\\', '_') + ".pdf", "application/pdf", pdf);
+}
 
 void KavettaM::on_actionUseAsInvoice_triggered(bool) {
     if (const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem()) useTemplate(*this, itemId(item));

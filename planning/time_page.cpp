@@ -50,7 +50,7 @@ void enter(QDateTimeEdit *field, const QDateTime &moment) {
 void showBody(KavettaM &w, const QString &body) {
     QTextEdit *editor = w.KVGui.txtTIMEditor;
     editor->clear();
-    if (!body.contains("<html>")) return editor->setPlainText(body);
+    if (!body.contains("<html>") && !Qt::mightBeRichText(body)) return editor->setPlainText(body);
     Image::InsertAsResource(w, ScanForCIDs(body), editor->document());
     editor->setHtml(tamed(body));
 }

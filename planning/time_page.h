@@ -10,6 +10,7 @@ namespace TIM {
 void CreateNewTIM(KavettaM &w);  // asks for the name; the day is the one that is chosen in the calendar
 void ShowTIM(KavettaM &w, int DBID);
 void SaveTIM(KavettaM &w);
+void SendAndSaveTIM(KavettaM &w);  // and opens an email with the invitation, or with the answer to one
 
 enum class Calendar { Editor, Viewer };
 void GetTIMDataForSelectedDate(KavettaM &w, Calendar calendar);  // shows what the chosen day holds

@@ -1,5 +1,8 @@
 #include <QCalendarWidget>
 
+#include "mail/received.h"
+#include "planning/ical.h"
+#include "planning/zone.h"
 #include "tests/window.h"
 #include "tree/tree.h"
 
@@ -17,6 +20,24 @@ class Appointments : public QObject, protected Program {
         emit calendar->clicked(day);
     }
     bool isMarked(const QDate &day) { return gui().calTIMEdit->dateTextFormat(day).fontStrikeOut(); }
+    void addAccount(const QString &name, const QString &address) {
+        db().insert("MailAccounts",
+                    {{"maID", 1}, {"maNickName", name}, {"maIsDefault", "Y"}, {"maMailAddress", address}});
+    }
+
+    void openFirst() {
+        gui().lstTIMView->setCurrentRow(0);
+        emit gui().lstTIMView->clicked(gui().lstTIMView->model()->index(0, 0));
+    }
+    // As the receive program does
+    static void deliver(const QString &file, const QString &address, const QString &sender,
+                        const QByteArray &calendar) {
+        Database db(file);
+        Received::Inbox inbox(db, address);
+        const QByteArray head = "From: " + sender.toUtf8() + "\nSubject: Launch\nContent-Type: text/calendar\n\n";
+        db.transaction([&] { inbox.store(Received::prepare(head + calendar, {})); });
+        inbox.saveTree();
+    }
 
 private slots:
     void aFairIsPlannedMovedAndFound() {
@@ -43,8 +64,7 @@ private slots:
         // The fair becomes shorter; the day that it leaves is free again
         gui().stabTIM->setCurrentWidget(gui().stabTIMView);
         click(gui().calTIMView, QDate(2024, 3, 7));
-        gui().lstTIMView->setCurrentRow(0);
-        emit gui().lstTIMView->clicked(gui().lstTIMView->model()->index(0, 0));
+        openFirst();
         QCOMPARE(gui().dteTIMEnds->text(), "2024_Mar_09_17:00");
         gui().dteTIMEnds->setDate(QDate(2024, 3, 8));
         gui().btnSaveTIM->click();
@@ -54,6 +74,109 @@ private slots:
         QCOMPARE(db().value("select count(*) from TIMObj").toInt(), 3);
         const int DBID = db().value("select timID from TIMObj where timDay=7").toInt();
         QCOMPARE(KVTree::TreeViewNodeSearchByID(w(), DBID)->childCount(), 1);
+    }
+
+    void aMeetingAtNightIsTheSameInstantForEverybody() {
+        start();
+        addAccount("Ann", "ann@example.org");
+        restart();
+        gui().txtOSEnvTZHourOffset->setText("5");
+        gui().txtOSEnvTZMinuteOffset->setText("30");
+        create("Launch", QDate(2024, 1, 2));
+        gui().dteTIMStarts->setTime(QTime(1, 0));
+        gui().dteTIMEnds->setTime(QTime(2, 0));
+        gui().cbxTIMType->setCurrentIndex(3);
+        {
+            DialogAnswers answers({"ok"});
+            gui().btnSendAndSaveTIM->click();
+            QVERIFY(answers.said.value(0).contains("recipient"));
+        }
+        gui().txtTIMInvite->setText("Bob, bob@example.org");
+        QTest::keyClick(gui().txtTIMInvite, Qt::Key_Return);
+        gui().btnSendAndSaveTIM->click();
+
+        QCOMPARE(gui().tabMainR->currentWidget(), gui().tabEmail);
+        QCOMPARE(gui().cbxEmailSendTo->currentText(), "Bob");
+        QCOMPARE(gui().cbxEmailSendTo->count(), 1);
+        const Row sent = db().row(
+            "select binData, moID, moMStatus, binFormatType from binObj join MailObj on binBelongsToID = moID");
+        const CalendarEvent event = readCalendar(sent.value(0).toString(), Zone("", -8, 0));
+        QCOMPARE(event.method, CalendarEvent::Request);
+        QCOMPARE(event.start.toString("yyyy-MM-dd HH:mm"), "2024-01-01 11:30");
+        QCOMPARE(event.organizer, "ann@example.org");
+        QCOMPARE(event.attendees.size(), 2);
+        QCOMPARE(event.UID, db().value("select timUID from TIMObj").toString());
+        QCOMPARE(sent.value(2), "N");  // it is only written yet
+        QCOMPARE(sent.value(3), "text/calendar,ics,600,0");
+
+        // Bob has a calendar of his own, eight hours behind UTC
+        discard();
+        const QString anns = database + ".ann";
+        QVERIFY(QFile::rename(database, anns));
+        createDatabaseFromTemplate(database);
+        deliver(database, "bob@example.org", "Ann <ann@example.org>", sent.value(0).toByteArray());
+        db().insert("OSEnv", {{"OSTZHourOffset", "-8"}, {"OSTZMinuteOffset", "0"}});
+        addAccount("Bob", "bob@example.org");
+        restart();
+        gui().stabTIM->setCurrentWidget(gui().stabTIMView);
+        click(gui().calTIMView, QDate(2024, 1, 1));
+        openFirst();
+        QCOMPARE(gui().dteTIMStarts->text(), "2024_Jan_01_11:30");
+        gui().cbxTIMStatus->setCurrentText("Accepted");
+        gui().btnSendAndSaveTIM->click();
+        gui().btnSendAndSaveTIM->click();
+        QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "Ann,ann@example.org");
+        const QByteArray answer =
+            db().value("select binData from binObj where binDisplayName='KavettaMeetingRequest.ics'").toByteArray();
+
+        deliver(anns, "ann@example.org", "Bob <bob@example.org>", answer);
+        discard();
+        QVERIFY(QFile::remove(database) && QFile::rename(anns, database));
+        restart();
+        const int DBID = db().value("select timID from TIMObj").toInt();
+        QStringList below;
+        const QTreeWidgetItem *meeting = KVTree::TreeViewNodeSearchByID(w(), DBID);
+        for (int i = 0; i < meeting->childCount(); ++i) below << meeting->child(i)->text(0);
+        QVERIFY2(below.contains("Accepted by Bob"), qPrintable(below.join(", ")));
+        QCOMPARE(db().value("select count(*) from TIMObj").toInt(), 1);
+    }
+
+    void anInvitationIsAnsweredToItsOrganizer() {
+        start();
+        addAccount("Bob", "bob@example.org");
+        db().insert("TIMObj", {{"timID", 5000},
+                               {"timType", 9},
+                               {"timBelongsToID", 9},
+                               {"timEntryType", "MeetingRequest"},
+                               {"timStatus", "Pending"},
+                               {"timYear", 2024},
+                               {"timMonth", 1},
+                               {"timDay", 2},
+                               {"timStartDate", "20240102T080000Z"},
+                               {"timEndDate", "20240102T090000Z"},
+                               {"timStartTime", "080000"},
+                               {"timEndTime", "090000"},
+                               {"timOrganizer", "ann@example.org"},
+                               {"timSubject", "2024 Jan 2, Launch"},
+                               {"timToList", "Bob,bob@example.org;Eve,eve@example.org"},
+                               {"timReceivedByID", "bob@example.org"},
+                               {"timHTMLBody", "Bring <cake> & tea"},
+                               {"timUID", "launch@example.org"}});
+        restart();
+        click(gui().calTIMView, QDate(2024, 1, 2));
+        openFirst();
+        QCOMPARE(gui().txtTIMEditor->toPlainText(), "Bring <cake> & tea");
+        emit gui().cbxTIMSender->activated(0);
+        gui().cbxTIMStatus->setCurrentText("Accepted");
+        gui().btnSendAndSaveTIM->click();
+        QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "ann@example.org,ann@example.org");
+        const CalendarEvent answer =
+            readCalendar(db().value("select binData from binObj where binDisplayName like '%.ics'").toString(), Zone());
+        QCOMPARE(answer.method, CalendarEvent::Reply);
+        QCOMPARE(answer.UID, "launch@example.org");
+        QCOMPARE(answer.organizer, "ann@example.org");
+        QCOMPARE(answer.attendees.size(), 1);
+        QCOMPARE(answerOf(answer, "bob@example.org"), "ACCEPTED");
     }
 };
 

@@ -230,11 +230,14 @@ private slots:
     void aMonthWithThousandsOfItemsIsThereAtOnce() {
         Database db(file);
         const QString body(5000, 'x');
-        db.insertAll("TIMObj", {"timID", "timYear", "timMonth", "timDay", "timStartDate", "timEndDate", "timHTMLBody"},
-                     5000, [&](int i) {
-                         const QString day = QDate(2024, 3, 1 + i % 31).toString("yyyyMMdd");
-                         return Row{2000 + i, 2024, 3, 1 + i % 31, day, day, body};
-                     });
+        db.transaction([&] {
+            db.insertAll("TIMObj",
+                         {"timID", "timYear", "timMonth", "timDay", "timStartDate", "timEndDate", "timHTMLBody"}, 5000,
+                         [&](int i) {
+                             const QString day = QDate(2024, 3, 1 + i % 31).toString("yyyyMMdd");
+                             return Row{2000 + i, 2024, 3, 1 + i % 31, day, day, body};
+                         });
+        });
         QElapsedTimer timer;
         timer.start();
         QCOMPARE(daysWithItems(db, 2024, 3).size(), 31);

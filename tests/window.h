@@ -77,12 +77,12 @@ private:
 };
 
 template <class Test>
-int runJourney(int argc, char **argv) {
+int runJourney(int argc, char **argv, QByteArray option = {}) {
     const QTemporaryDir folder;
     Program::database = folder.filePath("notes.db");
     QByteArray file = QFile::encodeName(Program::database);
-    char *arguments[] = {argv[0], file.data(), nullptr};
-    int count = 2;
+    char *arguments[] = {argv[0], file.data(), option.isEmpty() ? nullptr : option.data(), nullptr};
+    int count = option.isEmpty() ? 2 : 3;
     QApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
     Application application(count, arguments);
     QApplication::setQuitOnLastWindowClosed(false);

@@ -1,0 +1,99 @@
+// A time item goes to other people as an email with a calendar text, which their calendar programs read.
+#include <QCalendarWidget>
+
+#include "editor/images.h"
+#include "core/html.h"
+#include "core/references.h"
+#include "lang/texts.h"
+#include "mail/addresses.h"
+#include "mail/contacts.h"
+#include "mail/mail_pages.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
+#include "planning/attachment.h"
+#include "planning/ical.h"
+#include "planning/time_item.h"
+#include "planning/time_page.h"
+#include "planning/zone.h"
+#include "tree/tree.h"
+
+namespace {
+
+QString startOf(const TimeItem &item) { return QLocale::c().toString(item.starts, "dd MMM yyyy, HH:mm"); }
+
+// Requests go to the invited people. An answer goes to the organizer alone, whose calendar waits for it.
+CalendarEvent eventOf(const TimeItem &item, const Address &sender) {
+    CalendarEvent event;
+    event.UID = item.timUID;
+    event.summary = item.timSubject;
+    event.location = item.timLocation;
+    event.organizer = item.timOrganizer;
+    event.start = item.starts;
+    event.end = item.ends;
+    event.stamp = QDateTime::currentDateTime();
+    const bool isMeeting = item.timEntryType == "MeetingRequest";
+    const bool isAnswer = isMeeting && (item.timStatus == "Accepted" || item.timStatus == "Declined");
+    if (isAnswer) event.method = CalendarEvent::Reply;
+    const QString status = isAnswer ? item.timStatus.toUpper() : isMeeting ? "NEEDS-ACTION" : "ACCEPTED";
+    event.attendees << Attendee{sender.name, sender.address, status, isMeeting};
+    if (isMeeting && !isAnswer)
+        for (const Address &person : readAddresses(item.timToList))
+            if (person.address.compare(sender.address, Qt::CaseInsensitive) != 0)
+                event.attendees << Attendee{person.name, person.address, "NEEDS-ACTION"};
+    return event;
+}
+
+QVector<Address> recipients(Database &db, const TimeItem &item, const CalendarEvent &event, const Address &sender) {
+    const auto organizer = GetContactByEmailAddress(db, item.timOrganizer);
+    const Address person{organizer ? organizer->NickName : item.timOrganizer, item.timOrganizer};
+    if (event.method == CalendarEvent::Reply) return {person};
+    QVector<Address> people = readAddresses(item.timToList);
+    if (organizer && item.timOrganizer.compare(sender.address, Qt::CaseInsensitive) != 0) people << person;
+    return people;
+}
+
+}  // namespace
+
+void TIM::SendAndSaveTIM(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    const int DBID = openObject(gui.stabTIMCreateEdit);
+    if (DBID < 0) return message(w, 3002);
+    SaveTIM(w);
+    if (isChanged(w, gui.stabTIMCreateEdit)) return;  // it could not be saved, and the user knows why
+    const Address sender{gui.cbxTIMSender->currentText(), gui.cbxTIMSender->currentData(TypeRole).toString()};
+    if (sender.address.size() < 6) return message(w, 3117);
+    Database db(w.DBName);
+    const auto item = readTimeItem(db, DBID, zoneOf(gui));
+    if (!item) return;
+    if (item->ends < item->starts)
+        throw Failure("This item ends before it starts, so no invitation was made. Correct the end, then try again.");
+
+    CalendarEvent event = eventOf(*item, sender);
+    if (item->timEntryType == "MeetingRequest" && event.method == CalendarEvent::Request &&
+        !item->timToList.contains('@'))
+        return message(w, 3004);
+    const QString zone = gui.txtOSEnvTZLocation->text();
+    // What is encrypted here is not for others. They learn when and where.
+    const bool isSecret = gui.chkTIMEncrypt->isChecked();
+    const QString body = isSecret ? QString() : gui.txtTIMEditor->toHtml();
+    event.description = "When: " + startOf(*item) + "\nWhere: " + item->timLocation + "\nTime zone: " + zone + "\n\n" +
+                        (isSecret ? QString() : gui.txtTIMEditor->toPlainText());
+
+    gui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(w, DBID));  // the email hangs below it
+    const int mail = Mail::CreateNewEmail(w, item->timSubject);
+    if (mail < 0) return;
+    const QVector<Address> people = recipients(db, *item, event, sender);
+    if (!people.isEmpty()) w.ComboBoxFill(gui.cbxEmailSendTo, writeAddresses(people));
+    gui.cbxEmailSender->setCurrentIndex(gui.cbxTIMSender->currentIndex());
+    Image::InsertAsResource(w, ScanForCIDs(body), gui.txtEmailEditor->document());
+    gui.txtEmailEditor->setHtml(tamed(body));
+    QTextCursor top(gui.txtEmailEditor->document());
+    top.insertHtml(QString("<hr size=2 width=\"100%\" align=left><b>  When: </b>%1<br><b>  Where: </b>%2<br>"
+                           "<b>Time zone: </b>%3<hr size=2 width=\"100%\" align=left><br>")
+                       .arg(startOf(*item), item->timLocation.toHtmlEscaped(), zone.toHtmlEscaped()));
+    attachToMail(w, mail, "KavettaMeetingRequest.ics", "text/calendar", calendarText(event).toUtf8());
+    Mail::keep(w);
+}
+
+void KavettaM::on_btnSendAndSaveTIM_clicked(bool) { TIM::SendAndSaveTIM(*this); }

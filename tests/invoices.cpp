@@ -1,0 +1,87 @@
+#include <QProcess>
+
+#include "core/objects.h"
+#include "tests/window.h"
+#include "tree/tree.h"
+
+// A person sends an invoice and opens it again.
+class Invoices : public QObject, protected Program {
+    Q_OBJECT
+
+    static QString templatePage() {
+        QString page =
+            "<p>_InvoiceID_ of _CrDate_, due _DueDate_</p><p>_ContactData_</p><p>_YourRef_</p><p>_IntroText_</p>";
+        for (int line = 1; line <= 4; ++line)
+            page +=
+                QString("<p>_Desc%1_: _Units%1_ x _PricePerUnit%1_ = _BasePrice%1_, _VAT%1_ % are _VATAmount%1_</p>")
+                    .arg(line);
+        return page + "<p>Net _BaseTotal_ VAT _VATTotal_ total _InvoiceTotal_ _Currency_</p>";
+    }
+    static QString textOf(const QByteArray &pdf) {
+        QProcess reader;
+        reader.start("pdftotext", {"-layout", "-", "-"});
+        reader.write(pdf);
+        reader.closeWriteChannel();
+        reader.waitForFinished();
+        return QString::fromUtf8(reader.readAll()).simplified();
+    }
+
+private slots:
+    void theMailedInvoiceSaysWhatWasCalculated() {
+        start();
+        Database file = db();
+        const int contact =
+            addObject(file, 1, 1, "Bob",
+                      {{"mcMailAddress", "bob@example.org"}, {"mcNotes", "Since May [Main Street 1, Town]"}})
+                .id;
+        QTreeWidgetItem *page = showNew(w(), addObject(file, 3, 3, "Our invoice", {{"docData", templatePage()}}), {});
+        gui().txtDefaultCurrency->setText("EUR");
+        gui().btnCreateNewInvoice->click();
+        const QString number = gui().txtCreateInvoiceID->text();
+        gui().txtCreateInvoiceFor->setText("Bob, bob@example.org");
+        QTest::keyClick(gui().txtCreateInvoiceFor, Qt::Key_Return);
+        gui().txtCreateInvoiceDesc_1->setPlainText("Plan; build <test>");
+        QTest::keyClicks(gui().txtCreateInvoicePricePerUnit_1, "1,85");
+        QTest::keyClicks(gui().txtCreateInvoiceUnits_1, "0.5");
+        QTest::keyClicks(gui().txtCreateInvoiceVAT_1, "19");
+        {
+            DialogAnswers answers({"ok"});
+            gui().btnSaveInvoice->click();
+            QVERIFY(answers.said.value(0).contains("template"));
+        }
+        gui().tvKavetta->setCurrentItem(page);
+        gui().actionUseAsInvoice->trigger();
+        gui().btnInvoiceMailTo->click();  // nobody pressed Recalculate
+
+        QCOMPARE(gui().cbxEmailSendTo->currentText(), "Bob");
+        const Row mailed = db().row("select binData, binDisplayName from binObj where binDisplayName like '%.pdf'");
+        QCOMPARE(mailed.value(1).toString(), number + ".pdf");
+        const QString text = textOf(mailed.value(0).toByteArray());
+        for (const QString &part :
+             {number, QString("Main Street 1, Town"), QString("Plan; build <test>: 0.5 x 1.85 = 0.92, 19 % are 0.17"),
+              QString("Net 0.92 VAT 0.17 total 1.09 EUR")})
+            QVERIFY2(text.contains(part), qPrintable(text));
+        QVERIFY2(!text.contains('_' + QString("Desc")), qPrintable(text));
+
+        // The customer leaves the address book. The invoice keeps everything.
+        gui().btnShowTabInvoices->click();
+        gui().btnSaveInvoice->click();
+        file.run("delete from MailContacts where mcID=:id", {{"id", contact}});
+        restart();
+        const int invoice = db().value("select invID from Invoices").toInt();
+        for (int time = 1; time <= 2; ++time) {
+            QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w(), invoice);
+            gui().tvKavetta->setCurrentItem(item);
+            gui().actionView->trigger();
+            QCOMPARE(gui().txtCreateInvoiceID->text(), number);
+            QCOMPARE(gui().txtCreateInvoiceContactData->toPlainText(), "Main Street 1, Town");
+            QCOMPARE(gui().txtCreateInvoiceTotal->text(), "1.09");
+            QCOMPARE(gui().txtCreateInvoiceDesc_1->toPlainText(), "Plan; build <test>");
+            gui().btnSaveInvoice->click();
+            restart();
+        }
+    }
+};
+
+int main(int argc, char **argv) { return runJourney<Invoices>(argc, argv, "--UseInvoicer"); }
+#include "invoices.moc"
