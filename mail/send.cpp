@@ -76,20 +76,24 @@ QString send(Database &db, int moID, const QString &started) {
     const Outgoing mail = composeMail(db, moID, *account);
     report(db, "Sending message....");
 
+    const auto said = [](const QString &what) { return what.left(64).remove("{u'").remove('\''); };
     QString sent;
     try {
         overSmtp(*account, mail);
-        sent = "Sent, but no copy was kept: ";
-        keepCopy(*account, mail.message);
         sent = "Sent, but not marked so: ";
         insist([&] {
             db.run("update MailObj set moMStatus = 'S', moDateSend = :date where moID = :id",
                    {{"date", started}, {"id", moID}});
         });
-        return "OK!!: message has been sent";
     } catch (const std::exception &failure) {
-        return "ERROR!!: on connection or recipient " + (sent + failure.what()).left(64).remove("{u'").remove('\'');
+        return "ERROR!!: on connection or recipient " + said(sent + failure.what());
     }
+    try {
+        keepCopy(*account, mail.message);
+    } catch (const std::exception &failure) {  // no reason to send it again
+        return "OK!!: message has been sent, but the server kept no copy: " + said(failure.what());
+    }
+    return "OK!!: message has been sent";
 }
 
 }  // namespace
