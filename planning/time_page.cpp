@@ -240,7 +240,12 @@ void TIM::GetTIMDataForSelectedDate(KavettaM &w, Calendar calendar) {
     gui.tabMainL->setCurrentWidget(gui.tabTreeView);
     gui.tvKavetta->setCurrentItem(last);
     gui.tvKavetta->scrollToItem(last);
-    if (calendar == Calendar::Editor) messageHtml(w, firstLines(blocks, "<br>"), "TIM/Agenda event details");
+    if (calendar == Calendar::Viewer) return;
+    const int most = 7;  // as many as a small screen holds
+    QString html = blocks.mid(0, most).join("<br>");
+    if (blocks.size() > most)
+        html += QString("<br>and %1 more. The page View lists all of a day.").arg(blocks.size() - most);
+    messageHtml(w, html, "TIM/Agenda event details");
 }
 
 void KavettaM::on_actionNewTIM_triggered(bool) { TIM::CreateNewTIM(*this); }
