@@ -1,35 +1,13 @@
 #include "media/playing.h"
 
 #include <QFile>
-#include <QProcess>
-#include <QProcessEnvironment>
-#ifdef Q_OS_WIN
-#include <windows.h>
-#elif !defined(Q_OS_LINUX)
-#include <signal.h>
-#endif
+#include <QScopeGuard>
 
+#include "core/background.h"
 #include "core/paths.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "media/records.h"
-
-// A program that was started detached tells nothing when it ends.
-static bool isRunning(qint64 process) {
-#if defined(Q_OS_LINUX)
-    QFile status(QString("/proc/%1/stat").arg(process));
-    if (!status.open(QFile::ReadOnly)) return false;
-    const QByteArray words = status.readAll();
-    return words.contains("(KavettaMP)") && !words.contains(") Z");  // Z: ended, but nobody has asked for its status
-#elif defined(Q_OS_WIN)
-    HANDLE handle = OpenProcess(SYNCHRONIZE, FALSE, DWORD(process));
-    const bool runs = handle && WaitForSingleObject(handle, 0) == WAIT_TIMEOUT;
-    CloseHandle(handle);
-    return runs;
-#else
-    return kill(pid_t(process), 0) == 0;
-#endif
-}
 
 // A button says what a press will do.
 static void showPaused(KavettaM &w, bool paused) {
@@ -68,16 +46,12 @@ void playOutside(KavettaM &w, const QString &type, const QString &media) {
     w.VLCPlayer->stop();
     showPaused(w, false);
     removePlayed(w);
-    QProcess player;
-    player.setProgram(GetKavettaPath() + "KavettaMP");
-    player.setArguments({media});
-    // The way through a proxy may hold a password, which anybody could read in the list of processes.
-    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    environment.remove("KAVETTAMP_PROXY");
-    if (w.VLCProxy.size() > 1) environment.insert("KAVETTAMP_PROXY", w.VLCProxy.trimmed());
-    player.setProcessEnvironment(environment);
-    qint64 process = 0;
-    if (!player.startDetached(&process)) throw Failure("The media player could not be started: KavettaMP is missing.");
+    // The way through a proxy may hold a password, which anybody could read in the list of processes. So a variable
+    // tells it, and to this program alone.
+    const auto forget = qScopeGuard([] { qunsetenv("KAVETTAMP_PROXY"); });
+    qunsetenv("KAVETTAMP_PROXY");
+    if (w.VLCProxy.size() > 1) qputenv("KAVETTAMP_PROXY", w.VLCProxy.trimmed().toUtf8());
+    const qint64 process = startBackground("KavettaMP", {media});
     w.MoviesPlaying[process] = type == "movie" ? media : QString();
     w.NowPlayingType = type;
 }

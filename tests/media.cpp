@@ -7,6 +7,7 @@
 #include "mainwindow/objects.h"
 #include "mainwindow/pages.h"
 #include "media/records.h"
+#include "media/video_address.h"
 #include "packages/encryption.h"
 #include "tests/window.h"
 #include "tree/tree.h"
@@ -78,6 +79,7 @@ private slots:
     void stationLists();
     void playFiles();
     void thePlayerEndsWithItsFilm();
+    void theFilmOfAPageIsFound();
     void theQueuePlaysInTurn();
     void pausePauses();
     void aStationBecomesTracks();
@@ -177,6 +179,28 @@ void Media::thePlayerEndsWithItsFilm() {
         QCOMPARE(players[i].exitStatus(), QProcess::NormalExit);
         QCOMPARE(players[i].exitCode(), 0);
     }
+}
+
+void Media::theFilmOfAPageIsFound() {
+    QFile page(folder.filePath("page.html"));
+    QVERIFY(page.open(QFile::WriteOnly));
+    page.write("<title>A &amp; B</title><video src='film.mp4'></video>");
+    page.close();
+    QTcpServer free;
+    QVERIFY(free.listen(QHostAddress::LocalHost));
+    const QString port = QString::number(free.serverPort()), site = "http://127.0.0.1:" + port + "/";
+    free.close();
+    QProcess server;
+    server.start("python3", {"-m", "http.server", port, "--bind", "127.0.0.1", "--directory", folder.path()});
+    std::optional<VideoAddress> film;
+    QTRY_VERIFY_WITH_TIMEOUT((film = findVideo(site + "page.html", false, "")), 30000);  // the server takes a moment
+    QCOMPARE(film->url, site + "film.mp4");
+    QCOMPARE(film->ext, "mp4");
+    QVERIFY(film->title.contains("A & B"));
+    QVERIFY(!findVideo(site + "missing.html", false, ""));
+    QVERIFY(!findVideo("--version", true, ""));
+    server.kill();
+    server.waitForFinished();
 }
 
 void Media::theQueuePlaysInTurn() {
