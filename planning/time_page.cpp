@@ -206,7 +206,11 @@ void TIM::SaveTIM(KavettaM &w) {
     shown->setText(0, item.timSubject);
     gui.tvKavetta->setCurrentItem(shown);
     showDays(w, *days);
-    if (encrypt && !Encrypt::EncryptTreeItem(w, DBID, Entry::TimeItem, w.PasswdPrivate)) message(w, 3023);  // pictures
+    bool allEncrypted = true;
+    if (encrypt)
+        for (const Row &file : db.rows("select binID from binObj where binBelongsToID=:DBID", {{"DBID", DBID}}))
+            allEncrypted &= Encrypt::EncryptTreeItem(w, file[0].toInt(), Entry::AnyFile, w.PasswdPrivate);
+    if (!allEncrypted) message(w, 3023);
     RefreshEditorView(w);
     RefreshViewerView(w);
 }

@@ -76,6 +76,30 @@ private slots:
         QCOMPARE(KVTree::TreeViewNodeSearchByID(w(), DBID)->childCount(), 1);
     }
 
+    void whatIsEncryptedIsNeverStoredInTheClear() {
+        start();
+        create("Surprise", QDate(2024, 5, 1));
+        const int DBID = db().value("select timID from TIMObj").toInt();
+        db().insert("binObj", {{"binID", 9000}, {"binBelongsToID", DBID}, {"binData", QByteArray("a picture")}});
+        gui().chkTIMEncrypt->setChecked(true);
+        gui().txtTIMEditor->setPlainText("A cake for Bob");
+        {
+            DialogAnswers answers({"ok"});  // there is no password yet
+            gui().btnSaveTIM->click();
+        }
+        QVERIFY(!db().value("select timTextBody || timHTMLBody from TIMObj").toString().contains("cake"));
+        w().PasswdPrivate = "secret";
+        gui().btnSaveTIM->click();
+        const Row stored = db().row("select timTextBody, timHTMLBody, binData from TIMObj, binObj where binID=9000");
+        for (const QVariant &value : stored) QVERIFY(value.toByteArray().startsWith("<encrypted>"));
+        gui().txtTIMEditor->clear();
+        gui().txtTIMEditor->document()->setModified(false);
+        click(gui().calTIMView, QDate(2024, 5, 1));
+        openFirst();
+        QCOMPARE(gui().txtTIMEditor->toPlainText(), "A cake for Bob");
+        QVERIFY(gui().chkTIMEncrypt->isChecked());
+    }
+
     void aMeetingAtNightIsTheSameInstantForEverybody() {
         start();
         addAccount("Ann", "ann@example.org");
