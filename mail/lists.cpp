@@ -148,8 +148,14 @@ void Mail::emptyLists(KavettaM &w) {
     fillShown(w);
 }
 
-void Mail::connectLists(KavettaM &w) {
+void Mail::connectPages(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
+    // From the text, where the Tab key writes
+    auto *send =
+        new QShortcut(QKeySequence("Ctrl+Return"), gui.stabEmailSend, nullptr, nullptr, Qt::WidgetWithChildrenShortcut);
+    QObject::connect(send, &QShortcut::activated, gui.btnSendEmail, &QPushButton::click);
+    gui.btnSendEmail->setToolTip("Ctrl+Return");
+    QObject::connect(gui.txtEmailViewForward, &QLineEdit::returnPressed, gui.btnEmailViewForward, &QPushButton::click);
     for (QTreeWidget *view : {gui.tvInbox, gui.tvOutbox}) {
         QObject::connect(view, &QTreeWidget::itemExpanded, openOnlyChildren);
         auto *enter = new QShortcut(Qt::Key_Return, view, nullptr, nullptr, Qt::WidgetShortcut);

@@ -41,7 +41,7 @@ void ReceiveMail(KavettaM &w);
 enum class Show { AllMonth, ToDay, DateSelected };
 void ShowInbox(KavettaM &w, Show days);
 void ShowOutbox(KavettaM &w, Show days);
-void emptyLists(KavettaM &w);  // after new mail has come
-void connectLists(KavettaM &w);
+void emptyLists(KavettaM &w);    // after new mail has come
+void connectPages(KavettaM &w);  // keys and what follows a look at a page
 
 }  // namespace Mail

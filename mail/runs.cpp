@@ -60,7 +60,7 @@ void Mail::SendMail(KavettaM &w, int DBID) {
     if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
     if (w.RecvMailStatTimer.isActive()) return message(w, 3094);
-    if (w.RecordInProgress) return message(w, 3092);
+    if (!w.RecordInProgress.isNull()) return message(w, 3092);
     Database db(w.DBName);
     const auto account = readAccount(db, gui.cbxEmailSender->currentData().toInt());
     if (!account) return message(w, 3003);
@@ -80,7 +80,7 @@ void Mail::ReceiveMail(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
     if (w.RecvMailStatTimer.isActive()) return message(w, 3091);
-    if (w.RecordInProgress) return message(w, 3092);
+    if (!w.RecordInProgress.isNull()) return message(w, 3092);
     Database db(w.DBName);
     const auto account = readAccount(db, gui.cbxEmailReceiveSelectID->currentData().toInt());
     if (!account) return message(w, 3003);

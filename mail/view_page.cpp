@@ -33,7 +33,9 @@ static const Opens mails(
     {Entry::Email},
     [](KavettaM &w, int DBID) {
         showPage(w, w.KVGui.stabEmailView);
-        if (Mail::GetMailDataForView(w, DBID)) setRead(w, DBID);
+        if (!Mail::GetMailDataForView(w, DBID)) return;
+        setRead(w, DBID);
+        if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID)) item->setExpanded(true);  // its files
     },
     [](KavettaM &w, int DBID) {
         showPage(w, w.KVGui.stabEmailSend);

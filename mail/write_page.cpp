@@ -53,7 +53,7 @@ void fillPeople(KavettaM &w, QComboBox *box, const QVector<Address> &people) {
 
 // A stranger's mail may name any picture of the user's, which an answer would then send. Qt's own HTML spells every
 // name in one way, so none is overlooked.
-QString withOwnPictures(KavettaM &w, int DBID, const QString &html) {
+QString withoutForeignPictures(KavettaM &w, int DBID, const QString &html) {
     QSet<int> own;
     for (const Row &file : Database(w.DBName).rows("select binID from binObj where binBelongsToID=:id", {{"id", DBID}}))
         own << file[0].toInt();
@@ -115,7 +115,8 @@ void addText(KavettaM &w, const Text &text) {
     if (text.html.isEmpty()) {
         end.insertText(text.plain);
     } else {
-        const QString html = tamed(text.html);
+        const int mail = openObject(w.KVGui.stabEmailSend);
+        const QString html = tamed(mail > 0 ? withOwnPictures(w, mail, text.html) : text.html);
         givePictures(w, html);
         end.insertHtml(html);
     }
@@ -261,7 +262,7 @@ bool Mail::GetMailDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
     const auto mail = readMail(db, DBID);
     auto text = mail ? readText(w, *mail) : std::nullopt;
     if (!text) return false;
-    if (mail->isReceived() && !text->html.isEmpty()) text->html = withOwnPictures(w, DBID, text->html);
+    if (mail->isReceived() && !text->html.isEmpty()) text->html = withoutForeignPictures(w, DBID, text->html);
     if (AppendMode) {
         addText(w, *text);
         return true;
@@ -280,6 +281,9 @@ std::optional<Mail::Saved> Mail::SaveEmail(KavettaM &w) {
         message(w, 3002);
         return {};
     }
+    // Whoever types an address and presses Send means it, also without the Return key.
+    if (!typedAddresses(gui.txtEmailSendTo->text()).isEmpty()) w.on_txtEmailSendTo_returnPressed();
+    if (!typedAddresses(gui.txtEmailSendCc->text()).isEmpty()) w.on_txtEmailSendCc_returnPressed();
     const QVector<Address> people = readAddresses(w.ComboBox2List(gui.cbxEmailSendTo));
     if (people.isEmpty()) {
         message(w, 3004);
@@ -324,7 +328,7 @@ int Mail::answer(KavettaM &w, int DBID, int parent, const QString &to, const QSt
     auto mail = readMail(db, DBID);
     auto text = mail ? readText(w, *mail) : std::nullopt;
     if (!text) return -1;
-    if (mail->isReceived() && !text->html.isEmpty()) text->html = withOwnPictures(w, DBID, text->html);
+    if (mail->isReceived() && !text->html.isEmpty()) text->html = withoutForeignPictures(w, DBID, text->html);
 
     QVector<Copy> copies;
     db.transaction([&] {

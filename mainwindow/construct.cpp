@@ -251,7 +251,7 @@ KavettaM::KavettaM() {
     takeOverPasting(*this);
     connectTimers(*this);
     connectFormatTools(*this);
-    Mail::connectLists(*this);
+    Mail::connectPages(*this);
     new QShortcut(QKeySequence("Ctrl+Alt+F"), this, SLOT(ToggleFullScreen()));
     new QShortcut(QKeySequence("Ctrl+Alt+S"), this, SLOT(CopyImageFromSelection()));
     setMouseTracking(true);

@@ -16,6 +16,7 @@
 #include "mainwindow/objects.h"
 #include "mainwindow/pages.h"
 #include "packages/encryption.h"
+#include "tree/copy.h"
 #include "tree/tree.h"
 
 namespace {
@@ -134,12 +135,14 @@ void Doc::GetDocDataForMailEdit(KavettaM &w, int DBID) {
     const auto page = readPage(w, DBID);
     if (!page) return;
     if (page->encrypted) w.KVGui.chkEmailSendEncrypt->setChecked(true);  // what was secret stays it on its way
+    const int mail = openObject(w.KVGui.stabEmailSend);
+    const QString html = mail > 0 ? withOwnPictures(w, mail, page->html) : page->html;
     QTextDocument *document = w.KVGui.txtEmailEditor->document();
-    Image::InsertAsResource(w, ScanForCIDs(page->html), document);
+    Image::InsertAsResource(w, ScanForCIDs(html), document);
     QTextCursor end(document);
     end.movePosition(QTextCursor::End);
     if (!document->isEmpty()) end.insertBlock(QTextBlockFormat(), QTextCharFormat());
-    end.insertHtml(tamed(page->html));
+    end.insertHtml(tamed(html));
 }
 
 void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {

@@ -31,8 +31,11 @@ void KavettaM::OpenLinkClicked(int DBID) {
 void KavettaM::on_txtContactsEditor_anchorClicked(const QUrl &link) { DocLinkClicked(link); }
 void KavettaM::on_txtDF_anchorClicked(const QUrl &link) { DocLinkClicked(link); }
 void KavettaM::on_txtDocViewer_anchorClicked(const QUrl &link) { DocLinkClicked(link); }
-void KavettaM::on_txtEmailEditor_anchorClicked(const QUrl &link) { DocLinkClicked(link); }
-void KavettaM::on_txtEmailViewer_anchorClicked(const QUrl &link) { DocLinkClicked(link); }
+// A mail may come from anybody: its links open no file of this computer.
+void KavettaM::on_txtEmailEditor_anchorClicked(const QUrl &link) { on_txtEmailViewer_anchorClicked(link); }
+void KavettaM::on_txtEmailViewer_anchorClicked(const QUrl &link) {
+    if (!link.toString().contains("file:", Qt::CaseInsensitive)) DocLinkClicked(link);
+}
 void KavettaM::on_txtTIMEditor_anchorClicked(const QUrl &link) { DocLinkClicked(link); }
 void KavettaM::on_txtTrackNotes_anchorClicked(const QUrl &link) { DocLinkClicked(link); }
 void KavettaM::on_txtOnlineRadioNotes_anchorClicked(const QUrl &link) { DocLinkClicked(link); }

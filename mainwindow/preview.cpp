@@ -7,6 +7,7 @@
 #include "core/names.h"
 #include "core/pictures.h"
 #include "editor/images.h"
+#include "mail/mail_pages.h"
 #include "mainwindow/documents.h"
 #include "mainwindow/kavettam.h"
 #include "packages/encryption.h"
@@ -46,8 +47,7 @@ QString previewText(KavettaM &w, int DBID, int type, const QString &name) {
         body =
             boldName + row.value(0).toString().toHtmlEscaped() + "<br /><br />" + tipOf(decrypted(w, row.value(1), ""));
     } else if (type == Entry::Email) {
-        const QVariant page = db.value("select moHTMLBody from MailObj where moID=:DBID limit 1", {{"DBID", DBID}});
-        body = plainText(decrypted(w, page, "PasswdDidNotMatch"));  // as a document says it
+        body = plainText(Mail::GetMailDataOnly(w, DBID));
         if (!body.isEmpty()) body.prepend(boldName);
     } else if (type == Entry::Document) {
         body = paragraphs(Doc::GetDocDataOnly(w, DBID), name);

@@ -11,6 +11,7 @@
 #include "mainwindow/objects.h"
 #include "mainwindow/open_database.h"
 #include "mainwindow/pages.h"
+#include "packages/gnupg.h"
 #include "tests/window.h"
 #include "tree/tree.h"
 
@@ -21,6 +22,7 @@ class Mails : public QObject, protected Program {
 private slots:
     void whatIsWrittenIsThereAgain();
     void aSecretIsNeverStoredInTheClear();
+    void readsWhatASenderHasLocked();
     void aStrangerSeesNoPictureOfTheUsers();
     void theUnreadableLeavesNothingOfTheMailBefore();
     void listsByDayAndPerson();
@@ -94,16 +96,20 @@ void Mails::whatIsWrittenIsThereAgain() {
         gui().actionNewEmail->trigger();
     }
     const int plans = db().value("select docID from DocObj where docDisplayName='Plans'").toInt();
+    const int map = addFile(plans, "Map.png", picture(Qt::green));
+    db().run("update DocObj set docData=docData || '<img src=\"cid:" + QString::number(map) + "\">' where docID=:id",
+             {{"id", plans}});
     const int mail = openObject(gui().stabEmailSend);
     QCOMPARE(w().focusWidget(), gui().txtEmailEditor);
     QTest::keyClicks(gui().txtEmailEditor, "Dear Bob");
-    gui().txtEmailSendTo->setText("Bob, bob@example.org");
-    QTest::keyClick(gui().txtEmailSendTo, Qt::Key_Return);
+    gui().txtEmailSendTo->setText("Bob, bob@example.org");  // without the Return key
     for (int attached : {report, photo, plans}) {
         select(attached);
         gui().actionAddAsEmailAttachment->trigger();
     }
     gui().btnSaveEmail->click();
+    select(map);
+    gui().xbtnDeleteTreeItem->click();  // the mail has its own copies
     restart();
 
     select(mail);
@@ -116,8 +122,8 @@ void Mails::whatIsWrittenIsThereAgain() {
     QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "Bob,bob@example.org");
     const auto files =
         db().rows("select binDisplayName from binObj where binBelongsToID=:id order by binID", {{"id", mail}});
-    QCOMPARE(files, QVector<Row>({{"Report.txt"}, {"Sea.png"}}));
-    QCOMPARE(gui().tvKavetta->find(mail)->childCount(), 2);
+    QCOMPARE(files, QVector<Row>({{"Report.txt"}, {"Sea.png"}, {"Map.png"}}));
+    QCOMPARE(gui().tvKavetta->find(mail)->childCount(), 3);
     QCOMPARE(db().rows("select mcNickName from MailContacts where mcMailAddress='bob@example.org'").size(), 1);
     QVERIFY(!isChanged(w(), gui().stabEmailSend));
     QCOMPARE(stored("moSendByID", mail).toString(), "me@example.org");
@@ -148,6 +154,26 @@ void Mails::aSecretIsNeverStoredInTheClear() {
     const int mail = owner();
     view(mail);
     QCOMPARE(gui().txtEmailViewer->toPlainText(), "the treasure");
+}
+
+void Mails::readsWhatASenderHasLocked() {
+    start();
+    const QString page = "<p>The treasure lies here:</p><img src=\"cid:77\">";
+    const QString message = QString::fromUtf8(*GnuPG::encrypt(page.toUtf8(), "open sesame")).replace("+", "&#43;");
+    const int mail = receive("ann@example.org", "Map", "<pre>" + message + "</pre>", "2024_Mar_07_09:05");
+    addFile(mail, "Map.png", picture(Qt::yellow));
+    DialogAnswers answers({"cancel", "wrong", "ok", "open sesame", "open sesame"});
+    view(mail);
+    QVERIFY(gui().txtEmailViewer->toPlainText().contains("BEGIN PGP MESSAGE"));
+    view(mail);
+    QCOMPARE(gui().txtEmailViewer->toPlainText(), "");
+    view(mail);
+    QVERIFY(gui().txtEmailViewer->toPlainText().startsWith("The treasure lies here:"));
+    QCOMPARE(firstPicture(gui().txtEmailViewer), QColor(Qt::yellow));
+    select(mail);
+    gui().actionEdit->trigger();
+    QVERIFY(gui().txtEmailEditor->toPlainText().startsWith("The treasure lies here:"));
+    QVERIFY(gui().chkEmailSendEncrypt->isChecked());
 }
 
 void Mails::aStrangerSeesNoPictureOfTheUsers() {

@@ -1,5 +1,7 @@
 #include "tree/copy.h"
 
+#include "core/kinds.h"
+#include "core/references.h"
 #include "mainwindow/kavettam.h"
 #include "tree/tree.h"
 
@@ -16,4 +18,21 @@ int CopyObject(KavettaM &w, QTreeWidgetItem *tvTargetNode, int DBID, const QStri
     const QVector<Copy> copies = copyObject(db, DBID, EntryType, DisplayName, itemId(tvTargetNode));
     showCopies(w, copies);
     return copies.first().id;
+}
+
+QString withOwnPictures(KavettaM &w, int page, const QString &html) {
+    Database db(w.DBName);
+    QHash<int, int> newIDs;
+    QVector<Copy> copies;
+    db.transaction([&] {
+        for (const QString &id : ScanForCIDs(html)) {
+            const Row file = db.row("select binType, binDisplayName, binBelongsToID from binObj where binID=:id",
+                                    {{"id", id.toInt()}});
+            if (file.isEmpty() || !isImage(file[0].toInt()) || file[2].toInt() == page) continue;
+            copies += copyObject(db, id.toInt(), file[0].toInt(), file[1].toString(), page);
+            newIDs[id.toInt()] = copies.last().id;
+        }
+    });
+    showCopies(w, copies);
+    return rewriteReferences(html, newIDs);
 }
