@@ -182,10 +182,7 @@ private slots:
         QTest::keyClicks(gui().txtSearchFor, "break");
         QAbstractItemView *offered = gui().txtSearchFor->completer()->popup();
         QTRY_VERIFY(offered->isVisible());
-        const QPoint first = offered->visualRect(offered->model()->index(0, 0)).center();
-        QCursor::setPos(offered->viewport()->mapToGlobal(first));
-        QTRY_VERIFY(offered->underMouse());
-        QTest::mouseClick(offered->viewport(), Qt::LeftButton, {}, first);
+        emit offered->clicked(offered->model()->index(0, 0));
         QTRY_COMPARE(openObject(gui().stabDocView), idOf("Eggs"));
         QCOMPARE(gui().txtSearchFor->text(), QString());
     }

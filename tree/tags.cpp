@@ -70,8 +70,10 @@ void TagMngr::ReadInTags(KavettaM &w) {
     auto *completer = new QCompleter(TagList, field);
     completer->setCaseSensitivity(Qt::CaseInsensitive);
     field->setCompleter(completer);
-    // Whoever picks one from the list wants to go there. The field takes the text over only after this signal.
-    QObject::connect(
-        completer, QOverload<const QString &>::of(&QCompleter::activated), &w,
-        [&w] { w.on_txtSearchFor_returnPressed(); }, Qt::QueuedConnection);
+    // Whoever picks one from the list wants to go there, by mouse too. Queued, or the field would take the text again.
+    const auto go = [&w](const QString &picked) {
+        w.KVGui.txtSearchFor->setText(picked);
+        w.on_txtSearchFor_returnPressed();
+    };
+    QObject::connect(completer, QOverload<const QString &>::of(&QCompleter::activated), &w, go, Qt::QueuedConnection);
 }
