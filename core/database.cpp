@@ -5,6 +5,9 @@
 #include <QSqlQuery>
 #include <QSqlRecord>
 #include <atomic>
+#ifdef Q_OS_UNIX
+#include <sys/stat.h>
+#endif
 
 namespace {
 
@@ -14,7 +17,30 @@ QVariant bindable(const QVariant &value) {
     return value.type() == QVariant::String && value.isNull() ? QVariant(QString("")) : value;
 }
 
+struct {
+    QString file;
+    quint64 place = 0;  // on the disk
+} kept;
+
+quint64 placeOnDisk(const QString &file) {
+#ifdef Q_OS_UNIX
+    struct stat status;
+    if (stat(QFile::encodeName(file), &status) == 0) return status.st_ino;
+#else
+    Q_UNUSED(file)
+#endif
+    return 0;
+}
+
 }  // namespace
+
+void Database::keepTo(const QString &file) { kept = {file, placeOnDisk(file)}; }
+
+bool Database::isReplaced() {
+    if (file != kept.file) return false;
+    // A backup that was copied over the file lies in the same place, but was not open when it was made.
+    return placeOnDisk(file) != kept.place || !value("select DBName from Kavetta").toString().contains(openMarker);
+}
 
 Database::Database(const QString &file, Mode mode) : file(file) {
     if (mode != Create && !QFileInfo(file).isFile()) fail("there is no such file");  // SQLite would make an empty one
@@ -30,9 +56,17 @@ Database::Database(const QString &file, Mode mode) : file(file) {
         QSqlDatabase::removeDatabase(connection);
         fail(reason);
     }
+    if (isReplaced()) {
+        close();
+        throw Failure(
+            "Another file has taken the place of this database while it was open, perhaps by a synchronization or a "
+            "restored backup. Nothing is written into it. Copy what is not saved yet, quit and open it again.");
+    }
 }
 
-Database::~Database() {
+Database::~Database() { close(); }
+
+void Database::close() {
     db.close();
     db = QSqlDatabase();
     QSqlDatabase::removeDatabase(connection);

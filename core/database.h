@@ -12,6 +12,9 @@
 class QSqlQuery;
 
 using Row = QVariantList;
+
+// The one row of the table Kavetta says this while a program has the file open, and the file's path otherwise.
+inline const QString openMarker = "__KV_DB_Is_Open__";
 using Values = QVector<std::pair<QString, QVariant>>;  // by the names of columns or parameters
 
 // One connection to a database file, closed at the end of its scope. Nothing else speaks SQL to Qt.
@@ -25,6 +28,10 @@ public:
     // ReadOnly is for files that nobody writes: it can't undo what a killed program left half written.
     enum Mode { ReadWrite, ReadOnly, Create };
     explicit Database(const QString &file, Mode mode = ReadWrite);
+
+    // The file that the user works in, which carries the mark "open"; empty for none. When another one takes its place
+    // (a synchronization, a restored backup), no connection gets to it: it would be given the old tree and old texts.
+    static void keepTo(const QString &file);
     ~Database();
     Database(const Database &) = delete;
     Database &operator=(const Database &) = delete;
@@ -70,6 +77,8 @@ private:
     QSqlQuery execute(const QString &sql, const Values &values);
     [[noreturn]] void fail(const QString &reason) const;
     void rollback() noexcept;
+    bool isReplaced();
+    void close();
 
     const QString file;
     QString connection;

@@ -45,6 +45,8 @@ void RemoveTempDir() {
     outermostFolder.clear();
 }
 
+bool isTempDir(const QString &folder) { return QDir::fromNativeSeparators(folder).contains("/_kvtmp"); }
+
 QString CreateTempFile(const QString &FilePrefix, const QString &FileExt) {
     QTemporaryFile file(tmpDir() + FilePrefix + "XXXXXX" + FileExt);
     file.setAutoRemove(false);

@@ -11,7 +11,9 @@ QString GetKavettaPath();  // the program folder, which is the working directory
 // kept here and not in TMPDIR, which the programs that we start would inherit.
 QString tmpDir();
 QString CreateTempDir();  // a later one lies inside the former
-void RemoveTempDir();     // all that CreateTempDir has made in this run, with the contents
+void RemoveTempDir();
+bool isTempDir(const QString &folder);  // of any run, perhaps one that crashed     // all that CreateTempDir has made
+                                        // in this run, with the contents
 QString CreateTempFile(const QString &FilePrefix, const QString &FileExt);  // a new, empty file; its path
 
 // Makes a file whole or not at all: `make` writes to a temporary name beside the target, which takes its place at the

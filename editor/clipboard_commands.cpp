@@ -9,6 +9,7 @@
 #include "core/references.h"
 #include "editor/edit.h"
 #include "editor/images.h"
+#include "editor/insert_images.h"
 #include "editor/richtext.h"
 #include "mainwindow/kavettam.h"
 
@@ -19,9 +20,10 @@ bool pasteText(KavettaM &w, QTextEdit *editor) {
     const QMimeData *clipboard = QApplication::clipboard()->mimeData();
     if (!clipboard->urls().value(0).toLocalFile().isEmpty()) return false;  // a file manager adds the address as text
     if (clipboard->hasHtml()) {
-        const QTextDocumentFragment text = harmless(clipboard->html());
-        if (text.isEmpty()) return false;
-        Image::InsertAsResource(w, ScanForCIDs(clipboard->html()), editor->document());
+        if (harmless(clipboard->html()).isEmpty()) return false;
+        const QString html = Edit::withOwnPictures(w, clipboard->html(), Edit::GetActiveEditor(w).DBID);
+        const QTextDocumentFragment text = harmless(html);
+        Image::InsertAsResource(w, ScanForCIDs(html), editor->document());
         editor->textCursor().insertFragment(text);
     } else if (clipboard->hasText()) {
         editor->insertPlainText(clipboard->text());

@@ -12,6 +12,7 @@
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/pictures.h"
+#include "core/references.h"
 #include "editor/edit.h"
 #include "editor/images.h"
 #include "lang/texts.h"
@@ -21,7 +22,15 @@
 #include "tree/tree.h"
 
 static void insertPicture(QTextEdit *editor, const QImage &picture, int DBID) {
-    editor->textCursor().insertImage(picture, "cid:" + QString::number(DBID));
+    QTextCursor cursor = editor->textCursor();
+    // One that won't fit beside the words gets a paragraph of its own, or they would stand at its foot.
+    const bool alone = editor->cursorRect().left() + picture.width() > editor->viewport()->width();
+    cursor.beginEditBlock();
+    if (alone && !cursor.atBlockStart()) cursor.insertBlock();
+    cursor.insertImage(picture, "cid:" + QString::number(DBID));
+    if (alone) cursor.insertBlock();
+    cursor.endEditBlock();
+    editor->setTextCursor(cursor);
     editor->ensureCursorVisible();
 }
 
@@ -40,8 +49,7 @@ static void addPicture(KavettaM &w, int parent, int owner, int DBID, const QStri
                                      {"binModDate", now},
                                      {"binSize", data.size()},
                                      {"binData", data.data()}});
-    // Alone, even while Ctrl is held down for the command
-    w.KVGui.tvKavetta->setCurrentItem(showNew(w, object, "_image.png"), 0, QItemSelectionModel::ClearAndSelect);
+    w.KVGui.tvKavetta->goTo(showNew(w, object, "_image.png"));
 }
 
 // Taken before the picture is stored, as its name tells it
@@ -58,6 +66,21 @@ int KVObject::SaveImageFromClipBoard(KavettaM &w, const QString &SuggestedName) 
     const QString name = SuggestedName.isEmpty() ? "Kavetta Screenshot " + QString::number(DBID) : SuggestedName;
     addPicture(w, Root::New, Root::New, DBID, name, picture);
     return DBID;
+}
+
+QString Edit::withOwnPictures(KavettaM &w, const QString &html, int page) {
+    QTreeWidgetItem *item = page >= Root::New ? KVTree::TreeViewNodeSearchByID(w, page) : nullptr;
+    if (!item) return html;
+    QHash<int, int> copies;
+    for (const QString &CID : ScanForCIDs(html)) {
+        if (!html.contains("src=\"cid:" + CID + '"')) continue;  // a link
+        const Row foreign = Database(w.DBName).row(
+            "select binDisplayName, binType from binObj where binID = :id and binBelongsToID <> :page",
+            {{"id", CID.toInt()}, {"page", page}});
+        if (!foreign.isEmpty())
+            copies[CID.toInt()] = CopyObject(w, item, CID.toInt(), foreign[0].toString(), foreign[1].toInt());
+    }
+    return rewriteReferences(html, copies);
 }
 
 void Edit::InsertImage(KavettaM &w) {
@@ -88,13 +111,14 @@ static NewPicture placeFor(KavettaM &w, const Edit::ActiveEditor &active) {
     return {page, active.DBID, page ? page->text(0) : QString()};
 }
 
-static void insertNewPicture(KavettaM &w, const QImage &picture) {
+static void insertNewPicture(KavettaM &w, const QImage &picture, const QString &file) {
     const Edit::ActiveEditor active = Edit::GetActiveEditor(w);
     if (active.DBID < 0 || !active.txtEditor || active.txtEditor->isReadOnly()) return;
     const NewPicture place = placeFor(w, active);
     if (!place.parent) return;
     const int parent = itemId(place.parent), DBID = newID(w);
-    const auto name = prompt(w, GetMsgHTML(3030), place.name + QString::number(DBID) + ".png");
+    const auto name =
+        prompt(w, GetMsgHTML(3030), (file.isEmpty() ? place.name + QString::number(DBID) : file) + ".png");
     if (!name) return;
     // Stored first: a text must not name a picture that isn't there.
     addPicture(w, parent, place.owner, DBID, *name, picture);
@@ -122,5 +146,5 @@ void Edit::PasteImageFromMime(KavettaM &w, const QMimeData *mimeData) {
     } else if (!path.isEmpty() && !w.ImportFiles({path}, false, false).isEmpty()) {
         InsertAsLink(w);
     }
-    if (!picture.isNull()) insertNewPicture(w, picture);
+    if (!picture.isNull()) insertNewPicture(w, picture, QFileInfo(path).completeBaseName());
 }

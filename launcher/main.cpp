@@ -39,7 +39,7 @@ static int run(const StartSettings &settings, int argc, char **argv) {
     splash.show();
     processEvents(4);
 
-    QLibrary module("./libKavettaM");
+    QLibrary module(QDir::current().absoluteFilePath("libKavettaM"));  // or Qt would tell of the last name it tried
     const auto openKavetta = reinterpret_cast<QMainWindow *(*)(bool)>(module.resolve("openKavetta"));
     if (!openKavetta) throw std::runtime_error(module.errorString().toStdString());
     processEvents(4);

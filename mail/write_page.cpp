@@ -238,7 +238,7 @@ int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, int contac
     if (const auto person = readContact(db, contact))
         fillPeople(w, gui.cbxEmailSendTo, {{person->NickName, person->MailAddress}});
     const QString html = gui.txtEmailEditor->toHtml();
-    const QTreeWidgetItem *chosen = gui.tvKavetta->currentItem();
+    const QTreeWidgetItem *chosen = gui.tvKavetta->placeForNew();
     const Object mail =
         addObject(db, chosen ? itemId(chosen) : int(Root::Contacts), Entry::Email, gui.txtEmailSendSubject->text(),
                   {{"moBelongsToID", Root::Contacts},
@@ -249,7 +249,7 @@ int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, int contac
                    {"moBodyFormat", "emailhtml"},
                    {"moTextBody", gui.txtEmailEditor->toPlainText()},
                    {"moHTMLBody", html}});
-    gui.tvKavetta->setCurrentItem(showNew(w, mail, "_email.png"));
+    gui.tvKavetta->goTo(showNew(w, mail, "_email.png"));
     setOpenObject(gui.stabEmailSend, mail.id);
     writeOnPage(w, gui.stabEmailSend);
     return mail.id;

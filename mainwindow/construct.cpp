@@ -6,6 +6,7 @@
 #include <QTimeZone>
 
 #include "editor/clipboard_commands.h"
+#include "editor/fitted_pictures.h"
 #include "editor/format_commands.h"
 #include "editor/richtext.h"
 #include "lang/texts.h"
@@ -54,6 +55,39 @@ private:
     const Move move;
     const Drop drop;
 };
+
+// Esc begins many key sequences of the window. Where somebody writes, it would swallow the next letter.
+class KeepsEscape : public QObject {
+public:
+    using QObject::QObject;
+
+    bool eventFilter(QObject *, QEvent *event) override {
+        const bool keeps =
+            event->type() == QEvent::ShortcutOverride && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Escape;
+        if (keeps) event->accept();
+        return keeps;
+    }
+};
+
+void keepEscape(KavettaM &w) {
+    auto *filter = new KeepsEscape(&w);
+    for (QWidget *field : w.findChildren<QWidget *>())
+        if (qobject_cast<QTextEdit *>(field) || qobject_cast<QLineEdit *>(field) ||
+            qobject_cast<QAbstractSpinBox *>(field) || qobject_cast<QComboBox *>(field))
+            field->installEventFilter(filter);
+}
+
+// The keys sit on buttons that nobody sees; the menus tell them.
+void showKeysInMenus(KavettaM &w) {
+    const QHash<QString, QString> otherNames = {
+        {"DeleteTreeItem", "Remove"}, {"RenameTreeItem", "Rename"}, {"Find", "EditFind"}, {"FindNext", "EditFindNext"}};
+    for (const auto *button : w.findChildren<QPushButton *>(QRegularExpression("^xbtn"))) {
+        const QString name = button->objectName().mid(4);
+        auto *action = w.findChild<QAction *>("action" + otherNames.value(name, name));
+        if (action && action->shortcut().isEmpty() && !button->shortcut().isEmpty())
+            action->setText(action->text() + '\t' + button->shortcut().toString(QKeySequence::NativeText));
+    }
+}
 
 QString messageHead() {
 #if defined(Q_OS_LINUX)
@@ -203,7 +237,10 @@ KavettaM::KavettaM() {
     SetLang(*this);
     setIcons(this);
     setTexts(*this);
-    for (auto *editor : findChildren<QTextEdit *>()) editor->setDocument(new RichText(editor));
+    for (auto *editor : findChildren<QTextEdit *>()) {
+        editor->setDocument(new RichText(editor));
+        fitPictures(editor->document());
+    }
     setWindowIcon(QIcon("./images/ui/Kavetta.png"));
     ScreenHeight = QApplication::desktop()->height();
 
@@ -223,7 +260,8 @@ KavettaM::KavettaM() {
         KVGui.menuNew->removeAction(KVGui.actionNewInvoice);
     }
 
-    KVGui.txtDocEditor->setFocusPolicy(Qt::ClickFocus);
+    setTabOrder(KVGui.txtDocEditTitle, KVGui.txtDocEditor);
+    connect(KVGui.txtDocEditTitle, &QLineEdit::returnPressed, KVGui.txtDocEditor, qOverload<>(&QWidget::setFocus));
     for (QWidget *pane : {KVGui.tabMainL, KVGui.tabMainR}) pane->setEnabled(false);  // until a database is open
     // The menu bar shows when there turns out to be no network: most people never see the page jump.
     for (QWidget *later : std::initializer_list<QWidget *>{KVGui.mnuKavetta, KVGui.btnTest, KVGui.pbarKavetta,
@@ -249,6 +287,8 @@ KavettaM::KavettaM() {
     connectDrops(*this);
     connectContextMenus(*this);
     takeOverPasting(*this);
+    keepEscape(*this);
+    showKeysInMenus(*this);
     connectTimers(*this);
     connectFormatTools(*this);
     Mail::connectPages(*this);

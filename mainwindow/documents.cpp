@@ -10,6 +10,7 @@
 #include "core/references.h"
 #include "editor/edit.h"
 #include "editor/images.h"
+#include "editor/insert_images.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -53,14 +54,25 @@ void view(KavettaM &w, int DBID) {
     Doc::GetDocDataForView(w, DBID, false);
 }
 
+// A folder that came from the disk stands in the tree alone until somebody writes on it.
+void giveRow(KavettaM &w, int DBID) {
+    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
+    Database db(w.DBName);
+    if (!item || !db.row("select 1 from DocObj where docID=:DBID", {{"DBID", DBID}}).isEmpty()) return;
+    const Object folder = objectOf(item);
+    const QString now = timeStamp();
+    addObject(db, folder.parent, folder.type, folder.name, {{"docID", DBID}, {"docCrDate", now}, {"docModDate", now}});
+}
+
 void edit(KavettaM &w, int DBID) {
-    Doc::GetDocDataForEdit(w, DBID, false);
-    writeOnPage(w, w.KVGui.stabDocEdit);
+    giveRow(w, DBID);
+    // What can't be read doesn't bring another page forward, as if that were it.
+    if (Doc::GetDocDataForEdit(w, DBID, false) || isChanged(w, w.KVGui.stabDocEdit))
+        writeOnPage(w, w.KVGui.stabDocEdit);
 }
 
 void append(KavettaM &w, int DBID) {
-    Doc::GetDocDataForEdit(w, DBID, true);
-    writeOnPage(w, w.KVGui.stabDocEdit);
+    if (Doc::GetDocDataForEdit(w, DBID, true)) writeOnPage(w, w.KVGui.stabDocEdit);
 }
 
 const Opens documents({Entry::Document, Entry::Note}, view, edit, append);
@@ -93,19 +105,21 @@ bool Doc::GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
     QTextDocument *document = gui.txtDocEditor->document();
     if (AppendMode) {  // the page that is open keeps its kind, and its encryption with what is added
         if (page->encrypted) gui.chkDocEditEncrypt->setChecked(true);
-        Image::InsertAsResource(w, ScanForCIDs(page->html), document);
+        const QString html = Edit::withOwnPictures(w, page->html, openObject(gui.stabDocEdit));
+        Image::InsertAsResource(w, ScanForCIDs(html), document);
         QTextCursor end(document);
         end.movePosition(QTextCursor::End);
         QTextBlockFormat newPage;
         newPage.setPageBreakPolicy(QTextFormat::PageBreak_AlwaysBefore);
         end.insertBlock(newPage);
-        end.insertHtml(tamed(page->html));
+        end.insertHtml(tamed(html));
         return true;
     }
     gui.chkDocEditEncrypt->setChecked(page->encrypted);
     gui.chkDocEditSaveAsNote->setChecked(page->type == Entry::Note);
     gui.txtDocEditor->clear();
     show(w, document, page->html);
+    gui.txtDocEditor->moveCursor(QTextCursor::Start);
     gui.lblDocEditCrDateData->setText(page->created);
     gui.lblDocEditModDateData->setText(page->modified);
     gui.txtDocEditTitle->setText(page->title);
@@ -176,9 +190,9 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
 
     // Its kind and owner are settled by the first save. The tree must know it from the moment it is there.
     const QString html = gui.txtDocEditor->document()->toHtml("utf-8");
-    const QTreeWidgetItem *chosen = gui.tvKavetta->currentItem();
+    const QTreeWidgetItem *place = gui.tvKavetta->placeForNew();
     Database db(w.DBName);
-    const Object page = addObject(db, chosen ? itemId(chosen) : int(Root::Documents), Entry::Document, *title,
+    const Object page = addObject(db, place ? itemId(place) : int(Root::Documents), Entry::Document, *title,
                                   {{"docBelongsToID", Root::New},
                                    {"docSizeExclAttachments", html.size()},
                                    {"docSizeInclAttachments", html.size()},
@@ -186,8 +200,9 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
                                    {"docModDate", now},
                                    {"docAttachmentIDs", "0"},
                                    {"docData", html}});
-    gui.tvKavetta->setCurrentItem(showNew(w, page, folder ? "_folder.png" : note ? "_note.png" : "_document.png"));
+    gui.tvKavetta->goTo(showNew(w, page, folder ? "_folder.png" : note ? "_note.png" : "_document.png"));
     setOpenObject(gui.stabDocEdit, page.id);
+    writeOnPage(w, gui.stabDocEdit);
 }
 
 void Doc::SaveDoc(KavettaM &w) {
@@ -200,6 +215,7 @@ void Doc::SaveDoc(KavettaM &w) {
     const bool encrypt = gui.chkDocEditEncrypt->isChecked();
     QString data = gui.txtDocEditor->document()->toHtml("utf-8");
 
+    const QString now = timeStamp();
     Database db(w.DBName);
     QString password;
     if (encrypt) {
@@ -221,15 +237,17 @@ void Doc::SaveDoc(KavettaM &w) {
          {"size", data.size()},
          {"docnofAttachments", item ? item->childCount() : 0},
          {"docDisplayName", title},
-         {"docModDate", timeStamp()},
+         {"docModDate", now},
          {"docData", data},
          {"DBID", DBID}});
     if (changed == 0)
         throw Failure(
             "This page is no longer in the database, so it was not saved. Copy its text into a new document.");
+    gui.lblDocEditModDateData->setText(now);
     setOpenObject(gui.stabDocEdit, DBID);
+    tellSaved(w, title);
     if (item) {
-        gui.tvKavetta->setCurrentItem(item);
+        gui.tvKavetta->goTo(item);
         item->setText(0, title);
         item->setData(0, TypeRole, docType);
         if (docType == Entry::Note) KVTree::ChangeIcon(w, "_note.png");

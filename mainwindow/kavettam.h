@@ -37,6 +37,7 @@ public slots:
     void on_btnRecent_clicked(bool = false);
     void on_btnSpellCheck_clicked(bool = false);
     void on_btnShowMostRecent_clicked(bool = false);
+    void on_xbtnShowMostRecent_clicked(bool = false);
     void on_btnShowTabContacts_clicked(bool = false);
     void on_btnShowTabEmail_clicked(bool = false);
     void on_btnShowTabDocs_clicked(bool = false);

@@ -13,7 +13,7 @@ static int showBox(KavettaM &w, const QString &html, const QString &title, QMess
                    QMessageBox::StandardButton defaultButton = QMessageBox::NoButton) {
     QMessageBox box(parentFor(w));
     box.setWindowTitle(title.isEmpty() ? w.ProgramName : title);
-    if (title.isEmpty()) box.setText(w.msgLine);
+    if (title.isEmpty()) box.setText("<span style=\"font-size:3pt; color:#c3c9d2\">" + w.msgLine.repeated(3) + "</span>");
     box.setInformativeText(w.msgStartFormat + html + w.msgEndFormat);
     box.setStandardButtons(buttons);
     box.setDefaultButton(defaultButton);
@@ -23,6 +23,10 @@ static int showBox(KavettaM &w, const QString &html, const QString &title, QMess
 void message(KavettaM &w, int number) { messageHtml(w, GetMsgHTML(number)); }
 
 void messageHtml(KavettaM &w, const QString &html, const QString &title) { showBox(w, html, title, QMessageBox::Ok); }
+
+void tellSaved(KavettaM &w, const QString &title) {
+    w.statusBar()->showMessage("\u201c" + title + "\u201d was saved.", 4000);
+}
 
 bool ask(KavettaM &w, int number, const QString &title) {
     return showBox(w, GetMsgHTML(number), title, QMessageBox::Yes | QMessageBox::No) == QMessageBox::Yes;

@@ -6,30 +6,16 @@
 #include "mainwindow/pages.h"
 #include "tree/tree.h"
 
-static void goOnWriting(KavettaM &w) { w.KVGui.txtDocEditor->setFocus(Qt::TabFocusReason); }
-
 void KavettaM::on_actionNewDocument_triggered(bool) { on_xbtnNewDocument_clicked(); }
 void KavettaM::on_actionNewNote_triggered(bool) { Doc::CreateNewDocument(*this, Doc::New::Note); }
 void KavettaM::on_actionNewFolder_triggered(bool) { Doc::CreateNewDocument(*this, Doc::New::Folder); }
 
-void KavettaM::on_xbtnNewDocument_clicked(bool) {
-    Doc::CreateNewDocument(*this, Doc::New::Document);
-    goOnWriting(*this);
-}
-void KavettaM::on_xbtnNewNote_clicked(bool) {
-    Doc::CreateNewDocument(*this, Doc::New::Note);
-    goOnWriting(*this);
-}
-void KavettaM::on_xbtnNewFolder_clicked(bool) {
-    Doc::CreateNewDocument(*this, Doc::New::Folder);
-    goOnWriting(*this);
-}
+void KavettaM::on_xbtnNewDocument_clicked(bool) { Doc::CreateNewDocument(*this, Doc::New::Document); }
+void KavettaM::on_xbtnNewNote_clicked(bool) { Doc::CreateNewDocument(*this, Doc::New::Note); }
+void KavettaM::on_xbtnNewFolder_clicked(bool) { Doc::CreateNewDocument(*this, Doc::New::Folder); }
 
 // These make what the box for notes says.
-void KavettaM::on_btnCreateNewDocument_clicked(bool) {
-    Doc::CreateNewDocument(*this);
-    goOnWriting(*this);
-}
+void KavettaM::on_btnCreateNewDocument_clicked(bool) { Doc::CreateNewDocument(*this); }
 void KavettaM::on_btnNewDocument_clicked(bool) { on_btnCreateNewDocument_clicked(); }
 
 void KavettaM::on_btnSaveDoc_clicked(bool) { Doc::SaveDoc(*this); }
@@ -46,7 +32,7 @@ void KavettaM::on_btnDocEditViewAndTest_clicked(bool) {
 void KavettaM::on_actionDocViewEdit_triggered(bool) {
     QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(*this, openObject(KVGui.stabDocView));
     if (!item) return;
-    KVGui.tvKavetta->setCurrentItem(item);
+    KVGui.tvKavetta->goTo(item);
     KVObject::EditObj(*this, false);
 }
 

@@ -23,7 +23,6 @@
 #include "tree/tree.h"
 
 static const QString noDatabase = "_none_";
-static const QString openMarker = "__KV_DB_Is_Open__";
 
 // The one database of the program folder, or the user's choice; empty when there was none.
 static QString chooseFile() {
@@ -116,6 +115,9 @@ static DB::Opening open(KavettaM &w) {
         if (chosen.isEmpty()) return DB::Opening::Cancelled;
         w.DBName = chosen;
     }
+    if (const QFileInfo file(w.DBName); file.exists() && !file.isWritable())
+        throw Failure("\"" + w.DBName +
+                      "\" is write-protected, so Kavetta can't open it. Copy it to a place of your own.");
     fillSelectors(w.KVGui);
     try {
         Database(w.DBName).row("select * from OSEnv");
@@ -134,12 +136,14 @@ static DB::Opening open(KavettaM &w) {
         if (!askDataPasswords(w, db)) return DB::Opening::Cancelled;
         mark(db, openMarker);
     }
+    Database::keepTo(w.DBName);
     QApplication::processEvents();
     try {
         readContents(w);
     } catch (const Failure &) {
         Database db(w.DBName);
         mark(db, w.DBName);
+        Database::keepTo({});
         throw;
     }
 
@@ -156,6 +160,7 @@ static DB::Opening open(KavettaM &w) {
 
 DB::Opening DB::OpenDB(KavettaM &w) {
     CreateTempDir();
+    Database::keepTo({});
     w.DBOpenWentFine = false;
     try {
         return open(w);

@@ -9,6 +9,7 @@ void KavettaM::on_btnMenu_clicked(bool) { popFileMenu(); }
 void KavettaM::on_btnRecent_clicked(bool) { popRecentMenu(); }
 void KavettaM::on_btnSpellCheck_clicked(bool) { KVGui.menuSpellCheck->popup(QCursor::pos()); }
 void KavettaM::on_btnShowMostRecent_clicked(bool) { ShowMostRecent(); }
+void KavettaM::on_xbtnShowMostRecent_clicked(bool) { ShowMostRecent(); }
 
 void KavettaM::on_btnShowTabContacts_clicked(bool) { KVGui.tabMainR->setCurrentIndex(tabContacts); }
 void KavettaM::on_btnShowTabEmail_clicked(bool) { KVGui.tabMainR->setCurrentIndex(tabEmail); }

@@ -8,6 +8,7 @@
 #include <QMetaProperty>
 #include <QRadioButton>
 #include <QRegularExpression>
+#include <QStackedWidget>
 #include <QTabWidget>
 #include <QTextEdit>
 
@@ -83,14 +84,15 @@ bool isChanged(const Page &page) {
     return false;
 }
 
-QString titleOf(const Page &page) {
-    const QString title = page.title ? page.title->text() : QString();
+QString titleOf(KavettaM &w, const Page &page) {
+    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, openObject(page.widget));
+    const QString title = page.title ? page.title->text() : item ? item->text(0) : QString();
     return title.isEmpty() ? "Untitled" : title.toHtmlEscaped();
 }
 
 bool mayLeave(KavettaM &w, const Page &page) {
     if (!isChanged(page)) return true;
-    const auto save = askToSave(w, GetMsgHTML(9103).replace("_Title_", titleOf(page)));
+    const auto save = askToSave(w, GetMsgHTML(9103).replace("_Title_", titleOf(w, page)));
     if (!save || !*save) return save.has_value();
     const QTreeWidgetItem *current = w.KVGui.tvKavetta->currentItem();
     const int chosen = current ? itemId(current) : -1;
@@ -135,6 +137,17 @@ void setOpenObject(QWidget *page, int DBID) {
     page->setWhatsThis(QString::number(DBID));
     for (QTextEdit *text : page->findChildren<QTextEdit *>()) text->document()->setModified(false);
     for (QWidget *field : fields(page)) field->setProperty(storedContent, QVariant::fromValue(contentOf(field)));
+}
+
+QWidget *shownPage(KavettaM &w) {
+    for (const Page &page : pages(w)) {
+        bool inFront = true;
+        for (QWidget *at = page.widget; at != w.KVGui.tabMainR; at = at->parentWidget())
+            if (const auto *stack = qobject_cast<QStackedWidget *>(at->parentWidget()))
+                inFront &= stack->currentWidget() == at;
+        if (inFront) return page.widget;
+    }
+    return nullptr;
 }
 
 void showPage(KavettaM &w, QWidget *page) {
@@ -184,6 +197,14 @@ bool letGo(KavettaM &w, const QSet<int> &objects, PagesThat kind, int refusal) {
     }
     for (const Page &page : showing) clear(w, page);
     return true;
+}
+
+void rename(KavettaM &w, int DBID, const QString &name) {
+    for (const Page &page : pages(w)) {
+        if (!page.title || openObject(page.widget) != DBID) continue;
+        page.title->setText(name);
+        page.title->setProperty(storedContent, QVariant::fromValue(contentOf(page.title)));
+    }
 }
 
 void deleteShown(KavettaM &w, const QWidget *page) {

@@ -42,6 +42,7 @@ int openObject(const QWidget *page);
 // Tells that all of the page is as it is stored, so it comes last. Changes are counted from here on.
 void setOpenObject(QWidget *page, int DBID);
 
+QWidget *shownPage(KavettaM &w);               // the one in front; nullptr when it holds no object
 void showPage(KavettaM &w, QWidget *page);     // brings it to the front
 void writeOnPage(KavettaM &w, QWidget *page);  // and the cursor into its editor
 
@@ -55,4 +56,5 @@ void saveChanged(KavettaM &w);  // on all pages
 // deleted or rewritten. When the user keeps one, nothing has changed, and he has read the message of this number.
 enum class PagesThat { Show, Write };
 bool letGo(KavettaM &w, const QSet<int> &objects, PagesThat kind, int refusal);
-void deleteShown(KavettaM &w, const QWidget *page);  // the object of a page, by the page's own button
+void rename(KavettaM &w, int DBID, const QString &name);  // where pages show it
+void deleteShown(KavettaM &w, const QWidget *page);       // the object of a page, by the page's own button

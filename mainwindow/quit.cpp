@@ -50,6 +50,7 @@ static bool SaveAndQuit(KavettaM &w) {
             if (!endAllTheSame(w, failure.html)) return false;
         }
         w.DBOpenWentFine = false;
+        Database::keepTo({});
     }
     for (QTimer *timer : {&w.WatchDirTimer, &w.TreePreviewTimer, &w.PlayListTimer, &w.VLCTimer, &w.SlideShowTimer})
         timer->stop();

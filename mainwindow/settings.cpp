@@ -67,7 +67,7 @@ static void readImports(KavettaM &w, Database &db) {
         gui.cbxImportsExclusionList->addItems(row[2].toString().split(';'));
         folder = row[3].toString().trimmed();
     }
-    if (folder.isEmpty() || !QFileInfo::exists(folder)) folder = gui.txtOSEnvTmpDir->text();
+    if (folder.isEmpty() || isTempDir(folder) || !QFileInfo::exists(folder)) folder = gui.txtOSEnvTmpDir->text();
     gui.txtImportsWatchDir->setText(folder);
     w.WatchDir = folder.endsWith(QDir::separator()) ? folder : folder + QDir::separator();
 }
@@ -115,7 +115,8 @@ void KavettaM::on_cbxOSEnvAppFileExtRelation_currentIndexChanged(int) {
 }
 
 void KavettaM::on_btnOSEnvAddAppFileExtRelation_clicked(bool) {
-    const QString extension = KVGui.txtOSEnvFileExt->text(), program = KVGui.txtOSEnvAppToStart->text();
+    QString extension = KVGui.txtOSEnvFileExt->text().trimmed(), program = KVGui.txtOSEnvAppToStart->text();
+    if (!extension.startsWith('.')) extension.prepend('.');
     for (const QString &part : {extension, program})
         if (part.contains(',') || part.contains(';') || part.contains(opensWith)) return message(*this, 9102);
     KVGui.cbxOSEnvAppFileExtRelation->addItem(extension + opensWith + program);

@@ -109,7 +109,8 @@ void KavettaM::ToggleWidgetMode() {
     IsFrameLess = !IsFrameLess;
     setWindowFlags(IsFrameLess ? Qt::WindowFlags(Qt::FramelessWindowHint) : framed);
     show();
-    IsFrameLess ? setGeometry(0, 0, width(), height()) : move(0, 0);  // the title bar is to be on the screen too
+    const int titleBar = IsFrameLess ? 0 : 24;  // which is to be on the screen too; its real height shows only later
+    setGeometry(0, titleBar, width(), height());
     setWindowOpacity(IsFrameLess ? 0.9 : 1.0);
 }
 

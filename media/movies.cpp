@@ -93,7 +93,7 @@ void Movie::SaveNewMovie(KavettaM &w, const QString &name, const QString &path) 
                           {"voData", film}});
     };
     const Object movie = store();
-    w.KVGui.tvKavetta->setCurrentItem(showNew(w, movie, "_media-video.png"));
+    w.KVGui.tvKavetta->goTo(showNew(w, movie, "_media-video.png"));
     show(w, movie.id);
 }
 
@@ -152,7 +152,7 @@ void KavettaM::on_btnMovieBookmark_clicked(bool) {
     Database db(DBName);
     const Object bookmark =
         SaveBinData(db, parentOfNew(*this), name, name, Entry::MovieStream, "video/stream,url,14,0", address.toUtf8());
-    KVGui.tvKavetta->setCurrentItem(showNew(*this, bookmark, "_web.png"));
+    KVGui.tvKavetta->goTo(showNew(*this, bookmark, "_web.png"));
     if (openObject(KVGui.stabMovieStreams) < 0) setOpenObject(KVGui.stabMovieStreams, 0);  // nothing is unsaved now
 }
 

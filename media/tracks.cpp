@@ -63,7 +63,7 @@ void Track::CreateNewTrack(KavettaM &w) {
     Database db(w.DBName);
     Object track = ImportAudioTrack(db, path, parentOfNew(w));
     track.type = Entry::Track;
-    gui.tvKavetta->setCurrentItem(showNew(w, track, "_media-audio.png"));
+    gui.tvKavetta->goTo(showNew(w, track, "_media-audio.png"));
     show(w, track.id);
 }
 

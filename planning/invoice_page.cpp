@@ -214,10 +214,10 @@ void Invoice::CreateNewInvoice(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
     if (!mayLeave(w, gui.stabInvoices)) return;
-    const QTreeWidgetItem *chosen = gui.tvKavetta->currentItem();
+    const QTreeWidgetItem *chosen = gui.tvKavetta->placeForNew();
     Database db(w.DBName);
     const Object added = addInvoice(db, chosen ? itemId(chosen) : int(Root::New));
-    gui.tvKavetta->setCurrentItem(showNew(w, added, "_invoice.png"));
+    gui.tvKavetta->goTo(showNew(w, added, "_invoice.png"));
     showPage(w, gui.stabInvoices);
     gui.stabInvoices->setCurrentIndex(0);
     InvoiceRecord invoice = *readInvoice(db, added.id);

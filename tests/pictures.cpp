@@ -118,8 +118,8 @@ void Pictures::showInTextsForGood() {
     view();
     const QSize linked(16, 16);  // the icon for a missing one: the file is no picture
     QCOMPARE(sizes(gui().txtDocViewer), QVector<QSize>({{20, 10}, {40, 30}, linked, {60, 50}}));
-    QCOMPARE(db().value("select count(*) from binObj where binBelongsToID=:id", {{"id", album}}).toInt(), 3);
-    QCOMPARE(gui().tvKavetta->find(album)->childCount(), 3);
+    QCOMPARE(db().value("select count(*) from binObj where binBelongsToID=:id", {{"id", album}}).toInt(), 4);
+    QCOMPARE(gui().tvKavetta->find(album)->childCount(), 4);
 }
 
 void Pictures::fitThePage_data() {

@@ -193,9 +193,9 @@ private slots:
         QTest::newRow("documents") << "documents"
                                    << "100%" << QStringList{"    Plan"};
         QTest::newRow("quote") << "documents"
-                               << "'" << QStringList{};
+                               << "'" << QStringList{"    Nothing found."};
         QTest::newRow("placeholder") << "documents"
-                                     << "none" << QStringList{};
+                                     << "none" << QStringList{"    Nothing found."};
         QTest::newRow("placeholder that counts") << "tracks"
                                                  << "none" << QStringList{"    Artist Bach - :\n         Suites"};
         QTest::newRow("senders") << "email"

@@ -63,8 +63,8 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
     const auto mergeOnce = qScopeGuard([this] { MergeDBs = false; });
     if (vFileList.isEmpty() || !databaseIsOpen(*this)) return {};
 
-    const QTreeWidgetItem *current = KVGui.tvKavetta->currentItem();
-    const int parent = current ? itemId(current) : int(Root::New);
+    const QTreeWidgetItem *place = KVGui.tvKavetta->placeForNew();
+    const int parent = place ? itemId(place) : int(Root::New);
     QString lastFolder = QDir::separator();
     const auto finish = qScopeGuard([&] {
         LastUsedImportDir = lastFolder;
@@ -125,7 +125,7 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
         }
         if (ShowProgressBar) KVGui.pbarKavetta->setValue(ids.size());
     }
-    if (!ids.isEmpty()) tree->setCurrentItem(KVTree::TreeViewNodeSearchByID(*this, ids.last()));
+    if (!ids.isEmpty()) tree->goTo(KVTree::TreeViewNodeSearchByID(*this, ids.last()));
     if (!refused.isEmpty()) {
         Refused these(summary(reasons), Failure::Html);
         these.files = refused;

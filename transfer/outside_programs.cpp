@@ -49,7 +49,7 @@ void start(const QString &program, const QString &argument) {
 void KavettaM::ShowOrPlayData(int tviType, int DBID) {
     QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(*this, DBID);
     if (!item || !databaseIsOpen(*this)) return;
-    KVGui.tvKavetta->setCurrentItem(item);
+    KVGui.tvKavetta->goTo(item);
     storeEditsOf(*this, DBID);
 
     const Kind &kind = kindOf(tviType);

@@ -161,8 +161,12 @@ QStringList look(KavettaM &w, bool last) {
                 file.refused = isNews = true;
             }
             if (isNews) problems << reason.html;
-        } catch (const Failure &failure) {  // another program uses the database: the next look tries again
-            if (last) problems << failure.html;
+        } catch (const Failure &failure) {  // the next look tries again
+            bool isNews = last;
+            const bool inUse = failure.html.contains("locked");  // by another program, for a moment
+            for (const QString &path : paths)
+                if (!inUse && !std::exchange(w.FilesFromWatchDir[path].failed, true)) isNews = true;
+            if (isNews) problems << failure.html;
         }
     };
 

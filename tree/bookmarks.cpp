@@ -11,10 +11,10 @@
 static void create(KavettaM &w, const QString &name, int type, const QString &format, const QString &target,
                    const QString &iconFile) {
     Database db(w.DBName);
-    const QTreeWidgetItem *current = w.KVGui.tvKavetta->currentItem();
+    const QTreeWidgetItem *place = w.KVGui.tvKavetta->placeForNew();
     const Object bookmark =
-        SaveBinData(db, current ? itemId(current) : int(Root::New), name, name, type, format, target.toUtf8());
-    w.KVGui.tvKavetta->setCurrentItem(showNew(w, bookmark, iconFile));
+        SaveBinData(db, place ? itemId(place) : int(Root::New), name, name, type, format, target.toUtf8());
+    w.KVGui.tvKavetta->goTo(showNew(w, bookmark, iconFile));
 }
 
 void BookmarkMngr::CreateWebBookmark(KavettaM &w) {

@@ -43,5 +43,5 @@ void KavettaM::on_actionPaste_triggered(bool) {
     if (type == Entry::Contact) return message(*this, 2967);
     if (type == Entry::TimeItem) return message(*this, 3119);
     const int copy = CopyObject(*this, target, itemId(source), source->text(0), type);
-    KVGui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(*this, copy));
+    KVGui.tvKavetta->goTo(KVTree::TreeViewNodeSearchByID(*this, copy));
 }

@@ -5,6 +5,7 @@
 #include "mail/message.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
 #include "mainwindow/web.h"
 #include "tree/bookmarks.h"
 #include "tree/navigate.h"
@@ -53,10 +54,10 @@ void KavettaM::RenameObj() {
     Database(DBName).run("update " + kind.table + " set " + columns.join(", ") + " where " + kind.key + " = :DBID",
                          {{"name", item->text(0)}, {"DBID", itemId(item)}});
     // The next save of the open page would bring its old name back.
-    if (itemId(item) == openObject(KVGui.stabDocEdit)) KVGui.txtDocEditTitle->setText(item->text(0));
+    rename(*this, itemId(item), item->text(0));
 }
 
-static void rename(KavettaM &w) {
+static void askForName(KavettaM &w) {
     const QTreeWidgetItem *chosen = w.KVGui.tvKavetta->currentItem();
     if (!chosen) return;
     const int DBID = itemId(chosen);
@@ -67,8 +68,8 @@ static void rename(KavettaM &w) {
     item->setText(0, *name);
     w.RenameObj();
 }
-void KavettaM::on_actionRename_triggered(bool) { rename(*this); }
-void KavettaM::on_xbtnRenameTreeItem_clicked(bool) { rename(*this); }
+void KavettaM::on_actionRename_triggered(bool) { askForName(*this); }
+void KavettaM::on_xbtnRenameTreeItem_clicked(bool) { askForName(*this); }
 
 void KavettaM::on_actionConvertToFriendlyName_triggered(bool) {
     QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
@@ -120,10 +121,7 @@ void KavettaM::on_btnTagMngrAddTag_clicked(bool) { TagMngr::AddTag(*this); }
 void KavettaM::on_btnTagMngrDeleteTag_clicked(bool) {
     KVGui.cbxTagMngrTags->removeItem(KVGui.cbxTagMngrTags->currentIndex());
 }
-void KavettaM::on_btnTagMngrSave_clicked(bool) {
-    TagMngr::Save(*this);
-    TagMngr::ReadInTags(*this);
-}
+void KavettaM::on_btnTagMngrSave_clicked(bool) { TagMngr::Save(*this); }
 void KavettaM::on_cbxTagMngrTags_activated(int) {}  // choosing a word changes nothing
 
 // Find in the open text or page, again in the direction that the last find left behind
@@ -149,7 +147,10 @@ void KavettaM::on_txtSearchFor_returnPressed() {
     if (text.size() > 2) {
         if (text.startsWith("www.", Qt::CaseInsensitive)) return showOnWebPage(*this, QUrl("http://" + text));
         if (text.startsWith("http", Qt::CaseInsensitive)) return showOnWebPage(*this, QUrl(text));
-        if (tag > 0) return Navigate::ShowObject(*this, text.mid(text.lastIndexOf("->/:") + 4).toInt());
+        if (tag > 0) {
+            KVGui.txtSearchFor->clear();
+            return Navigate::ShowObject(*this, text.mid(text.lastIndexOf("->/:") + 4).toInt());
+        }
         if (text.startsWith("ws:", Qt::CaseInsensitive)) {
             const QByteArray query = QUrl::toPercentEncoding(text.remove("ws:"), " ").replace(' ', '+');
             return showOnWebPage(*this, QUrl::fromEncoded("https://www.google.com/search?q=" + query));

@@ -152,8 +152,8 @@ void KavettaM::on_actionImportDirectoryStructure_triggered(bool) {
 
     Result result;
     {
-        const QTreeWidgetItem *current = KVGui.tvKavetta->currentItem();
-        const int target = current ? itemId(current) : int(Root::New);
+        const QTreeWidgetItem *place = KVGui.tvKavetta->placeForNew();
+        const int target = place ? itemId(place) : int(Root::New);
         const PausedTimers paused(*this);
         if (PreviewMode) TogglePreviewMode();
         KVTree::SaveTreeWidget(*this);
@@ -173,7 +173,7 @@ void KavettaM::on_actionImportDirectoryStructure_triggered(bool) {
         result = importFolders(*this, folders, target, leftOut);
         KVTree::SaveTreeWidget(*this);
     }
-    KVGui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(*this, result.folder));
+    KVGui.tvKavetta->goTo(KVTree::TreeViewNodeSearchByID(*this, result.folder));
     QString seconds = QString::number(time.elapsed() / 1000.0, 'g', 12);
     if (!seconds.contains('.')) seconds += ".0";
     messageHtml(*this,

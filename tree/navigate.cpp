@@ -40,6 +40,6 @@ void Navigate::ShowObject(KavettaM &w, int DBID) {
     QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
     if (!item) return;
     w.KVGui.tabMainL->setCurrentWidget(w.KVGui.tabTreeView);  // or the current search hit would be shown
-    w.KVGui.tvKavetta->setCurrentItem(item);
+    w.KVGui.tvKavetta->goTo(item);
     w.on_tvKavetta_itemDoubleClicked();
 }

@@ -45,6 +45,22 @@ QVector<QTreeWidgetItem *> ObjectTree::items() const {
     return all;
 }
 
+void ObjectTree::goTo(QTreeWidgetItem *item) {
+    if (item != currentItem()) wentTo = item ? itemId(item) : -1;
+    setCurrentItem(item, 0,
+                   QItemSelectionModel::ClearAndSelect);  // alone, even while Ctrl is held down for the command
+}
+
+QTreeWidgetItem *ObjectTree::placeForNew() const {
+    QTreeWidgetItem *item = currentItem();
+    return item && item->parent() && itemId(item) == wentTo ? item->parent() : item;
+}
+
+void ObjectTree::mousePressEvent(QMouseEvent *event) {
+    if (itemAt(event->pos())) wentTo = -1;
+    QTreeWidget::mousePressEvent(event);
+}
+
 void ObjectTree::startDrag(Qt::DropActions supportedActions) {
     QModelIndexList dragged;
     for (const QModelIndex &index : selectedIndexes())
@@ -66,7 +82,9 @@ void ObjectTree::dragEnterEvent(QDragEnterEvent *event) {
 
 void ObjectTree::dropEvent(QDropEvent *event) {
     event->setDropAction(Qt::MoveAction);  // a copy would be a second item for the same object
+    const int dragged = currentItem() ? itemId(currentItem()) : -1;
     QTreeWidget::dropEvent(event);
+    if (QTreeWidgetItem *item = find(dragged)) setCurrentItem(item);  // in a closed folder it would be gone from sight
 }
 
 TreeItem::TreeItem(ObjectTree &tree, int DBID, const QVariant &EntryType, const QString &DisplayName)

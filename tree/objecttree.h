@@ -27,7 +27,13 @@ public:
     QTreeWidgetItem *find(int DBID) const;     // the one made first; nullptr when there is none
     QVector<QTreeWidgetItem *> items() const;  // all, in the order in which they were made
 
+    // Makes an item current that the program has made or opened. The user has not chosen it by that.
+    void goTo(QTreeWidgetItem *item);
+    // Below which new objects go: the item that the user chose, or the one that holds what the program went to
+    QTreeWidgetItem *placeForNew() const;
+
 protected:
+    void mousePressEvent(QMouseEvent *event) override;
     void startDrag(Qt::DropActions supportedActions) override;
     void dragEnterEvent(QDragEnterEvent *event) override;
     void dropEvent(QDropEvent *event) override;
@@ -36,6 +42,7 @@ private:
     friend class TreeItem;
     QMultiHash<int, TreeItem *> byId;
     QVector<TreeItem *> made;  // nullptr where an item was deleted
+    int wentTo = -1;           // while it is current, nobody has chosen it
 };
 
 // An item of the object tree, which is known there from its making to its deletion.

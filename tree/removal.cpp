@@ -86,5 +86,5 @@ void KVObject::DeleteObj(KavettaM &w) {
 
     const BusyCursor busy;
     Remove(w, branch);
-    tree.setCurrentItem(KVTree::TreeViewNodeSearchByID(w, next));
+    tree.goTo(KVTree::TreeViewNodeSearchByID(w, next));
 }

@@ -110,7 +110,13 @@ void KVSearch::SearchFor(KavettaM &w) {
     const QString target = text.trimmed();
     w.KVGui.lstSearchFor->clear();
     const QString scope = target.contains('@') ? "contacts" : w.KVGui.cbxSearchIn->currentData().toString();
-    if (scope == "treeview") return searchInTree(w, target);
+    if (scope == "treeview") searchInTree(w, target);
     for (const TableSearch &search : searches)
-        if (scope == search.scope) return searchInTable(w, search, target);
+        if (scope == search.scope) searchInTable(w, search, target);
+    if (w.KVGui.lstSearchFor->count() > 1) return;
+    addResult(w, "    Nothing found.", -1, -1);
+    if (scope != "treeview") return;
+    addResult(w,
+              "\n    Only titles were searched. To search in texts,\n    choose \"Documents\" beside the search field.",
+              -1, -1);
 }

@@ -5,10 +5,20 @@
 #include "core/schema.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
 #include "tree/tree.h"
+
+static const HoldsObject tagPage([](const Ui_Kavetta &gui) -> Page {
+    return {.widget = gui.stabTagMngr,
+            .save = TagMngr::Save,
+            .clear = [](KavettaM &w) { w.KVGui.lblTagMngrObjectToTag->clear(); },
+            .besides = {gui.txtTagMngrTag},
+            .lists = {gui.cbxTagMngrTags}};
+});
 
 void TagMngr::GetTags(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
+    if (!mayLeave(w, gui.stabTagMngr)) return showPage(w, gui.stabTagMngr);
     const QTreeWidgetItem *item = gui.tvKavetta->currentItem();
     if (!item) return;
     const int DBID = itemId(item);
@@ -18,8 +28,7 @@ void TagMngr::GetTags(KavettaM &w) {
     gui.txtTagMngrTag->setText(item->text(0));
     gui.lblTagMngrObjectToTag->setText(item->text(0));
     setOpenObject(gui.stabTagMngr, DBID);
-    gui.tabMainR->setCurrentWidget(gui.tabSetup);
-    gui.stabSetup->setCurrentWidget(gui.stabTagMngr);
+    showPage(w, gui.stabTagMngr);
     gui.txtTagMngrTag->setFocus();
     gui.txtTagMngrTag->selectAll();
 }
@@ -27,9 +36,11 @@ void TagMngr::GetTags(KavettaM &w) {
 void TagMngr::AddTag(KavettaM &w) {
     QComboBox &tags = *w.KVGui.cbxTagMngrTags;
     const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
-    if (!item) return;
-    tags.addItem(w.KVGui.txtTagMngrTag->text(), itemId(item));
+    const QString word = w.KVGui.txtTagMngrTag->text().trimmed();
+    if (!item || word.isEmpty()) return;
+    tags.addItem(word, itemId(item));
     tags.setCurrentIndex(tags.count() - 1);
+    w.KVGui.txtTagMngrTag->clear();  // for the next one
 }
 
 void TagMngr::Save(KavettaM &w) {
@@ -43,6 +54,8 @@ void TagMngr::Save(KavettaM &w) {
         for (int i = 0; i < tags.count(); ++i) db.insert("Tags", {{"tagID", DBID}, {"Tagword", tags.itemText(i)}});
     });
     tags.setCurrentIndex(tags.count() - 1);
+    setOpenObject(w.KVGui.stabTagMngr, DBID);
+    ReadInTags(w);
 }
 
 void TagMngr::ReadInTags(KavettaM &w) {
@@ -57,4 +70,10 @@ void TagMngr::ReadInTags(KavettaM &w) {
     auto *completer = new QCompleter(TagList, field);
     completer->setCaseSensitivity(Qt::CaseInsensitive);
     field->setCompleter(completer);
+    // Whoever picks one from the list wants to go there, by mouse too. Queued, or the field would take the text again.
+    const auto go = [&w](const QString &picked) {
+        w.KVGui.txtSearchFor->setText(picked);
+        w.on_txtSearchFor_returnPressed();
+    };
+    QObject::connect(completer, QOverload<const QString &>::of(&QCompleter::activated), &w, go, Qt::QueuedConnection);
 }

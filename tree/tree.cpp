@@ -11,6 +11,7 @@
 #include "core/tree_rows.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
 #include "tree/removal.h"
 
 static const Qt::ItemFlags rootFlags = Qt::ItemIsSelectable | Qt::ItemIsDropEnabled | Qt::ItemIsEnabled;
@@ -41,7 +42,7 @@ int AddFileToTree(KavettaM &w, int parent, const QString &name, const QByteArray
     const Format format = GetFormatType(name);
     Database db(w.DBName);
     const Object file = SaveBinData(db, parent, name, tmpDir() + name, format.EntryType, format.FormatData, data);
-    w.KVGui.tvKavetta->setCurrentItem(showNew(w, file, IconFile));
+    w.KVGui.tvKavetta->goTo(showNew(w, file, IconFile));
     return file.id;
 }
 
@@ -109,7 +110,7 @@ void KVTree::CheckTreeviewLog(KavettaM &w) {
     }
     RemoveTreeItems(w, removed);
     if (!restored) return;
-    w.KVGui.tvKavetta->setCurrentItem(restored);
+    w.KVGui.tvKavetta->goTo(restored);
     message(w, 3042);
 }
 
@@ -181,13 +182,14 @@ QIcon KVTree::icon(const QString &IconFile) {
 
 QString KVTree::iconOfFile(const QString &name) {
     static const std::pair<const char *, const char *> icons[] = {
-        {".aac", "_media-audio.png"},  {".doc", "_msword.png"},      {".flac", "_media-audio.png"},
-        {".gif", "_images.png"},       {".jpg", "_images.png"},      {".mp3", "_media-audio.png"},
-        {".mv4", "_media-video.png"},  {".mva", "_media-video.png"}, {".mp4", "_media-video.png"},
-        {".mov", "_media-video.png"},  {".odt", "_msword.png"},      {".ods", "_msexcel.png"},
-        {".ogg", "_media-audio.png"},  {".pdf", "_pdf.png"},         {".png", "_images.png"},
-        {".ppt", "_mspowerpoint.png"}, {".tif", "_images.png"},      {".vcf", "_contact.png"},
-        {".xls", "_msexcel.png"},      {".zip", "_archive.png"},     {"._kvpackage", "_archive.png"},
+        {".aac", "_media-audio.png"},    {".doc", "_msword.png"},      {".flac", "_media-audio.png"},
+        {".gif", "_images.png"},         {".jpg", "_images.png"},      {".mp3", "_media-audio.png"},
+        {".mv4", "_media-video.png"},    {".mva", "_media-video.png"}, {".mp4", "_media-video.png"},
+        {".mov", "_media-video.png"},    {".odt", "_msword.png"},      {".ods", "_msexcel.png"},
+        {".ogg", "_media-audio.png"},    {".pdf", "_pdf.png"},         {".png", "_images.png"},
+        {".ppt", "_mspowerpoint.png"},   {".tif", "_images.png"},      {".txt", "_document.png"},
+        {".vcf", "_contact.png"},        {".xls", "_msexcel.png"},     {".zip", "_archive.png"},
+        {"._kvpackage", "_archive.png"},
     };
     for (const auto &[part, icon] : icons)
         if (name.contains(part, Qt::CaseInsensitive)) return icon;
@@ -209,18 +211,13 @@ void KVTree::ChangeIcon(KavettaM &w, const QString &IconFile) {
 
 void KVTree::WhereAmI(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
-    const QWidget *page = gui.tabMainR->currentWidget();
-    if (page == gui.tabEmail) page = gui.stabEmail->currentWidget();
-    if (page == gui.tabDocs) page = gui.stabDocs->currentWidget();
-    if (page == gui.tabMultiMedia) page = gui.stabMultiMedia->currentWidget();
-    if (page == gui.tabTIM) page = gui.stabTIM->currentWidget();
-    if (page == gui.tabInvoices) page = gui.stabInvoices;
+    const QWidget *page = shownPage(w);
     const int DBID = page ? openObject(page) : -1;
     if (DBID <= Root::New) return;
     QTreeWidgetItem *item = TreeViewNodeSearchByID(w, DBID);
     if (!item) return;
     gui.tabMainL->setCurrentWidget(gui.tabTreeView);
-    gui.tvKavetta->setCurrentItem(item);
+    gui.tvKavetta->goTo(item);
     gui.tvKavetta->scrollToItem(item);
 }
 

@@ -1,5 +1,6 @@
 #include "mainwindow/layout/layout.h"
 
+#include <QEvent>
 #include <QTabBar>
 
 void Ui_Kavetta::setupUi(QMainWindow *window) {
@@ -36,6 +37,19 @@ void Ui_Kavetta::setupUi(QMainWindow *window) {
                                                                     {btnWebBookmark, actionWebBookmark},
                                                                     {btnWebFindInPage, actionWebFindInPage}})
         QObject::connect(button, &QPushButton::clicked, action, &QAction::trigger);
+
+    // Without the bar at the top nobody would find back.
+    struct WayBack : QObject {
+        WayBack(QWidget *bar, QWidget *button) : QObject(bar), button(button) { bar->installEventFilter(this); }
+        bool eventFilter(QObject *, QEvent *event) override {
+            if (event->type() == QEvent::HideToParent) button->show();
+            if (event->type() == QEvent::ShowToParent) button->hide();
+            return false;
+        }
+        QWidget *button;
+    };
+    new WayBack(fraHButtonBar, btnShowBars);
+    QObject::connect(btnShowBars, &QToolButton::clicked, xbtnViewAll, &QPushButton::click);
 
     // The status bar takes room only while it says something.
     QObject::connect(statusBar, &QStatusBar::messageChanged, statusBar,

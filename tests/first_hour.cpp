@@ -1,0 +1,215 @@
+#include <QCompleter>
+#include <QDropEvent>
+#include <QMimeData>
+#include <QScrollBar>
+
+#include "core/kinds.h"
+#include "mainwindow/messages.h"
+#include "packages/encryption.h"
+#include "tests/window.h"
+#include "tree/tree.h"
+
+// What a person does on the first evening, with mouse and keys. Afterwards everything is there, where he put it.
+class FirstHour : public QObject, protected Program {
+    Q_OBJECT
+
+    QTemporaryDir disk;
+
+    ObjectTree &tree() { return *gui().tvKavetta; }
+    int idOf(const QString &name) {
+        const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByText(w(), name);
+        return item ? itemId(item) : -1;
+    }
+    QString placeOf(const QString &name) {
+        const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByText(w(), name);
+        return item && item->parent() ? item->parent()->text(0) : QString();
+    }
+    void click(const QString &name) {
+        QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByText(w(), name);
+        QVERIFY2(item, qPrintable(name));
+        tree().scrollToItem(item);
+        QTest::mouseClick(tree().viewport(), Qt::LeftButton, {}, tree().visualItemRect(item).center());
+    }
+    void type(const QString &text) { QTest::keyClicks(w().focusWidget(), text); }
+    QString textOf(const QString &name) {
+        const QByteArray stored =
+            db().value("select docData from DocObj where docID=:id", {{"id", idOf(name)}}).toByteArray();
+        QTextDocument page;
+        page.setHtml(QString::fromUtf8(Decrypt::DecryptData(w(), stored).value_or("")));
+        return page.toPlainText();
+    }
+
+    void drop(QWidget *target, const QString &path) {
+        QMimeData data;
+        data.setUrls({QUrl::fromLocalFile(path)});
+        QDragEnterEvent enter(QPoint(5, 5), Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+        QApplication::sendEvent(target, &enter);
+        QDropEvent event(QPointF(5, 5), Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+        QApplication::sendEvent(target, &event);
+    }
+
+private slots:
+    void init() { start(); }
+
+    void threeNotesInARow() {
+        click("Documents");
+        DialogAnswers answers({"Milk", "Bread", "save", "Eggs", "save"});
+        for (const char *words : {"two bottles", "dark", "ten"}) {
+            gui().actionNewNote->trigger();
+            type(words);
+        }
+        QTest::keyClick(w().focusWidget(), Qt::Key_Escape);
+        type(" or twelve");
+        gui().btnSaveDoc->click();
+        for (const auto &[name, text] : std::initializer_list<std::pair<QString, QString>>{
+                 {"Milk", "Milk\ntwo bottles"}, {"Bread", "Bread\ndark"}, {"Eggs", "Eggs\nten or twelve"}}) {
+            QCOMPARE(placeOf(name), "Documents");
+            QCOMPARE(textOf(name), text);
+        }
+        click("Eggs");  // now it is the user who wants it there
+        answers.waiting << "Boiled";
+        gui().actionNewNote->trigger();
+        QCOMPARE(placeOf("Boiled"), "Eggs");
+    }
+
+    void aPhotoBehindWords() {
+        QImage photo(3000, 2000, QImage::Format_RGB32);
+        photo.fill(Qt::darkCyan);
+        const QString path = disk.filePath("Beach.jpg");
+        QVERIFY(photo.save(path));
+        DialogAnswers answers({"Diary", "Beach.png"});
+        gui().actionNewDocument->trigger();
+        type("We were at the sea.");
+        drop(gui().txtDocEditor->viewport(), path);
+        type("And back.");
+        gui().btnSaveDoc->click();
+        QCOMPARE(textOf("Diary"), QString("Diary\nWe were at the sea.\n%1\nAnd back.").arg(QChar(0xfffc)));
+        QCOMPARE(placeOf("Beach.png"), "Diary");
+        click("Diary");
+        gui().actionView->trigger();
+        for (const QTextEdit *page : std::initializer_list<QTextEdit *>{gui().txtDocEditor, gui().txtDocViewer}) {
+            QVERIFY(page->document()->size().width() <= page->viewport()->width());
+            QVERIFY(page->document()->size().height() < 1000);
+        }
+        QCOMPARE(
+            QImage::fromData(
+                db().value("select binData from binObj where binID=:id", {{"id", idOf("Beach.png")}}).toByteArray())
+                .width(),
+            3000);
+
+        // The picture lives on in a text that took it over.
+        answers.waiting << "Album";
+        click("Documents");
+        gui().actionNewDocument->trigger();
+        click("Diary");
+        gui().actionEditAppend->trigger();
+        gui().btnSaveDoc->click();
+        click("Diary");
+        gui().actionRemove->trigger();
+        QCOMPARE(placeOf("Beach.png"), "Album");
+        QVERIFY(db().value("select docData from DocObj where docID=:id", {{"id", idOf("Album")}})
+                    .toString()
+                    .contains(QString("cid:%1\"").arg(idOf("Beach.png"))));
+    }
+
+    void theOldFolderGoes() {
+        const QString path = disk.filePath("ticket.txt");
+        QFile file(path);
+        QVERIFY(file.open(QFile::WriteOnly) && file.write("Seat 12") > 0);
+        file.close();
+        {
+            DialogAnswers answers({"Trip", "Keep"});
+            for (int i = 0; i < 2; ++i) {
+                click("Documents");
+                gui().actionNewFolder->trigger();
+            }
+        }
+        click("Trip");
+        drop(gui().txtSearchFor, path);
+        QTRY_COMPARE(placeOf("ticket.txt"), "Trip");
+        click("ticket.txt");
+        gui().actionCut->trigger();
+        click("Keep");
+        gui().actionPaste->trigger();
+        click("Trip");
+        gui().actionRemove->trigger();
+        restart();
+        QCOMPARE(idOf("Trip"), -1);
+        QCOMPARE(placeOf("ticket.txt"), "Keep");
+        QCOMPARE(db().value("select binData from binObj where binID=:id", {{"id", idOf("ticket.txt")}}).toByteArray(),
+                 QByteArray("Seat 12"));
+    }
+
+    void aSecretIsSharedEditedAndExported() {
+        gui().txtPasswdPrivate->setText("mine");
+        gui().txtPasswdPublic->setText("ours");
+        DialogAnswers answers({"ok", "Treasure", "ok", disk.path(), "ok"});
+        gui().btnKVSaveEncryptionPasswords->click();
+        gui().actionNewNote->trigger();
+        type("Three steps north");
+        gui().btnSaveDoc->click();
+        click("Treasure");
+        gui().actionEncryptForSharing->trigger();
+        gui().actionEdit->trigger();
+        type("At noon. ");
+        gui().btnSaveDoc->click();
+        const QByteArray stored =
+            db().value("select docData from DocObj where docID=:id", {{"id", idOf("Treasure")}}).toByteArray();
+        QVERIFY(Encrypt::isEncrypted(stored));
+        QCOMPARE(textOf("Treasure"), "At noon. Treasure\nThree steps north");
+        gui().btnSaveDocEditorAsHTML->click();
+        QFile file(disk.filePath(QString("Treasure_%1.html").arg(idOf("Treasure"))));
+        QVERIFY(file.open(QFile::ReadOnly));
+        QVERIFY(file.readAll().contains("Three steps north"));
+    }
+
+    void aTagLeadsBack() {
+        {
+            DialogAnswers answers({"Eggs"});
+            gui().actionNewNote->trigger();
+        }
+        gui().actionAddOrChangeTags->trigger();
+        for (const char *word : {"breakfast", "market"}) {
+            type(word);
+            QTest::keyClick(gui().txtTagMngrTag, Qt::Key_Return);
+        }
+        {
+            DialogAnswers answers({"save"});
+            click("Documents");
+            gui().actionAddOrChangeTags->trigger();  // the words for the other one are not lost
+        }
+        gui().txtSearchFor->setFocus();
+        QTest::keyClicks(gui().txtSearchFor, "break");
+        QAbstractItemView *offered = gui().txtSearchFor->completer()->popup();
+        QTRY_VERIFY(offered->isVisible());
+        emit offered->clicked(offered->model()->index(0, 0));
+        QTRY_COMPARE(openObject(gui().stabDocView), idOf("Eggs"));
+        QCOMPARE(gui().txtSearchFor->text(), QString());
+    }
+
+    void aFileThatTookItsPlaceStaysAsItIs() {
+        QFile::remove(database + ".backup");
+        quit();
+        QVERIFY(QFile::copy(database, database + ".backup"));
+        restart();
+        QFile backup(database + ".backup"), now(database);
+        QVERIFY(backup.open(QFile::ReadOnly) && now.open(QFile::ReadWrite | QFile::Truncate));
+        const QByteArray old = backup.readAll();
+        now.write(old);  // in the same place of the disk
+        now.close();
+        {
+            DialogAnswers answers({"Lost?", "ok"});
+            gui().actionNewNote->trigger();
+            QVERIFY2(answers.said.last().contains("Another file has taken the place"), qPrintable(answers.said.last()));
+        }
+        {
+            DialogAnswers answers({"yes"});
+            discard();
+        }
+        QVERIFY(now.open(QFile::ReadOnly));
+        QVERIFY(now.readAll() == old);
+    }
+};
+
+JOURNEY(FirstHour)
+#include "first_hour.moc"
