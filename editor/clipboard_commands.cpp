@@ -12,6 +12,7 @@
 #include "editor/insert_images.h"
 #include "editor/richtext.h"
 #include "mainwindow/kavettam.h"
+#include "tree/copy.h"
 
 namespace {
 
@@ -21,7 +22,7 @@ bool pasteText(KavettaM &w, QTextEdit *editor) {
     if (!clipboard->urls().value(0).toLocalFile().isEmpty()) return false;  // a file manager adds the address as text
     if (clipboard->hasHtml()) {
         if (harmless(clipboard->html()).isEmpty()) return false;
-        const QString html = Edit::withOwnPictures(w, clipboard->html(), Edit::GetActiveEditor(w).DBID);
+        const QString html = withOwnPictures(w, Edit::GetActiveEditor(w).DBID, clipboard->html());
         const QTextDocumentFragment text = harmless(html);
         Image::InsertAsResource(w, ScanForCIDs(html), editor->document());
         editor->textCursor().insertFragment(text);

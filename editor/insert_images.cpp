@@ -68,21 +68,6 @@ int KVObject::SaveImageFromClipBoard(KavettaM &w, const QString &SuggestedName) 
     return DBID;
 }
 
-QString Edit::withOwnPictures(KavettaM &w, const QString &html, int page) {
-    QTreeWidgetItem *item = page >= Root::New ? KVTree::TreeViewNodeSearchByID(w, page) : nullptr;
-    if (!item) return html;
-    QHash<int, int> copies;
-    for (const QString &CID : ScanForCIDs(html)) {
-        if (!html.contains("src=\"cid:" + CID + '"')) continue;  // a link
-        const Row foreign = Database(w.DBName).row(
-            "select binDisplayName, binType from binObj where binID = :id and binBelongsToID <> :page",
-            {{"id", CID.toInt()}, {"page", page}});
-        if (!foreign.isEmpty())
-            copies[CID.toInt()] = CopyObject(w, item, CID.toInt(), foreign[0].toString(), foreign[1].toInt());
-    }
-    return rewriteReferences(html, copies);
-}
-
 void Edit::InsertImage(KavettaM &w) {
     const ActiveEditor active = GetActiveEditor(w);
     const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();

@@ -9,9 +9,6 @@ class QMimeData;
 
 namespace Edit {
 
-// Text from elsewhere, with copies of its pictures that belong to this page: the originals may be deleted.
-QString withOwnPictures(KavettaM &w, const QString &html, int page);
-
 void InsertImage(KavettaM &w);  // a copy of the picture that is selected in the tree
 void PasteImage(KavettaM &w);   // whatever the clipboard holds
 // What was pasted or dropped: an item of the tree, a file or a picture

@@ -105,7 +105,7 @@ bool Doc::GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
     QTextDocument *document = gui.txtDocEditor->document();
     if (AppendMode) {  // the page that is open keeps its kind, and its encryption with what is added
         if (page->encrypted) gui.chkDocEditEncrypt->setChecked(true);
-        const QString html = Edit::withOwnPictures(w, page->html, openObject(gui.stabDocEdit));
+        const QString html = withOwnPictures(w, openObject(gui.stabDocEdit), page->html);
         Image::InsertAsResource(w, ScanForCIDs(html), document);
         QTextCursor end(document);
         end.movePosition(QTextCursor::End);

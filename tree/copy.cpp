@@ -21,11 +21,13 @@ int CopyObject(KavettaM &w, QTreeWidgetItem *tvTargetNode, int DBID, const QStri
 }
 
 QString withOwnPictures(KavettaM &w, int page, const QString &html) {
+    if (!KVTree::TreeViewNodeSearchByID(w, page)) return html;
     Database db(w.DBName);
     QHash<int, int> newIDs;
     QVector<Copy> copies;
     db.transaction([&] {
         for (const QString &id : ScanForCIDs(html)) {
+            if (!html.contains("src=\"cid:" + id + '"')) continue;  // a link
             const Row file = db.row("select binType, binDisplayName, binBelongsToID from binObj where binID=:id",
                                     {{"id", id.toInt()}});
             if (file.isEmpty() || !isImage(file[0].toInt()) || file[2].toInt() == page) continue;
