@@ -631,7 +631,7 @@ public slots:
     // Web downloads
     void on_actionWebDownloadImage_triggered(bool = false);
     void WebDownloadSC(QWebEngineDownloadItem *DownloadMetaData);
-    void WebDownload(QWebEngineDownloadItem *DownloadMetaData);
+    void WebDownload(const QUrl &address);
 
     // Image page commands
     void on_actionImageResizeToFitOnPaper_triggered(bool = false);

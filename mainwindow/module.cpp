@@ -30,10 +30,9 @@ QString databaseArgument() {
 
 // What the first look at the window need not wait for.
 void startLater(KavettaM &w) {
-    InternetMgr::CheckForProxy(w);
     InternetMgr::SetProxy(w);
     // The media library follows this variable. Programs that are started later see it too, so it holds no password.
-    if (!w.VLCProxy.isEmpty()) qputenv("http_proxy", QUrl(w.MovieDLProxy.trimmed()).toEncoded(QUrl::RemoveUserInfo));
+    if (!w.VLCProxy.isEmpty()) qputenv("http_proxy", QUrl(w.MovieDLProxy).toEncoded(QUrl::RemoveUserInfo));
     w.VLCPlayer = Player::create();
     w.flgVLCFound = w.VLCPlayer != nullptr;
     if (w.flgVLCFound) {

@@ -1,8 +1,6 @@
 #include <QApplication>
 #include <QCloseEvent>
 #include <QDir>
-#include <QWebEngineCookieStore>
-#include <QWebEngineProfile>
 #include <QWebEngineView>
 
 #include "core/paths.h"
@@ -10,6 +8,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/web.h"
 #include "tree/tree.h"
 
 static bool isBusy(const KavettaM &w) {
@@ -18,14 +17,11 @@ static bool isBusy(const KavettaM &w) {
 }
 
 static void clearWeb(const Ui_Kavetta &gui) {
-    for (QWebEngineView *view : {gui.wkit1, gui.wkit2, gui.wkit3, gui.wkit4}) {
+    for (QWebEngineView *view : webViews(gui)) {
         view->stop();
         view->load(QUrl("about:blank"));
     }
-    QWebEngineProfile *profile = gui.wkit1->page()->profile();
-    profile->clearHttpCache();
-    profile->clearAllVisitedLinks();
-    profile->cookieStore()->deleteAllCookies();
+    forgetVisits(gui);
 }
 
 // Saves all and ends the program. False when it has to go on: nothing was stopped then.

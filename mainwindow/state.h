@@ -97,9 +97,11 @@ struct MainState {
     bool InternetConnection = true;
     bool flgWebJS = false, flgWebPlugins = false, flgWebLocalStorage = false, flgWebPopUps = false,
          flgWebLoadIcons = true;
-    QString ProxyUser, ProxyPasswd, ProxyServer, ProxyPort, ProxySocks, VLCProxy, MovieDLProxy;
+    QString CurrentWeblink;           // over which the mouse was last
+    QString VLCProxy, MovieDLProxy;   // the way through the proxy, for players and other programs; empty for none
     bool DownloadInProgress = false;  // also while a film is looked for
-    // What is to be downloaded or played: first the page of a film, then the film behind it. "ERROR" when there is none.
+    // What is to be downloaded or played: first the page of a film, then the film behind it. "ERROR" when there is
+    // none.
     QString DownloadURL, DownloadTitle, DownloadExt;
     QString DownloadPage;  // the web page that the film was taken from last
     bool DownloadAudioOnly = false;

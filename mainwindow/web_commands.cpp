@@ -1,14 +1,21 @@
+// The four web views. Commands work on the one in front.
+#include <QApplication>
+#include <QClipboard>
+#include <QWebEngineCookieStore>
 #include <QWebEngineProfile>
 #include <QWebEngineSettings>
 #include <QWebEngineView>
 
+#include "lang/texts.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
 #include "mainwindow/web.h"
 
+std::array<QWebEngineView *, 4> webViews(const Ui_Kavetta &gui) { return {gui.wkit1, gui.wkit2, gui.wkit3, gui.wkit4}; }
+
 std::pair<int, QWebEngineView *> KavettaM::GetActiveWeb() {
-    QWebEngineView *const views[] = {KVGui.wkit1, KVGui.wkit2, KVGui.wkit3, KVGui.wkit4};
-    const int page = KVGui.stabWeb->currentIndex();
-    return {page, views[qBound(0, page, 3)]};
+    const int page = qBound(0, KVGui.stabWeb->currentIndex(), 3);
+    return {page, webViews(KVGui)[page]};
 }
 
 static QWebEngineView *showWebPage(KavettaM &w) {
@@ -16,6 +23,8 @@ static QWebEngineView *showWebPage(KavettaM &w) {
     w.KVGui.tabMainR->setCurrentIndex(w.tabInternet);
     return w.GetActiveWeb().second;
 }
+
+// Going to pages
 
 void showOnWebPage(KavettaM &w, const QUrl &address) {
     QWebEngineView *view = showWebPage(w);
@@ -26,5 +35,113 @@ void showOnWebPage(KavettaM &w, const QUrl &address) {
     view->load(address);
 }
 
+void KavettaM::WebLinkHovered(const QString &strHyperlink) {
+    if (!strHyperlink.isEmpty()) CurrentWeblink = strHyperlink;  // the mouse leaves it on the way to the menu
+}
+
+void KavettaM::on_actionWebOpenLink_triggered(bool) { showOnWebPage(*this, CurrentWeblink); }
+
+void KavettaM::on_actionWebGotoURL_triggered(bool) {
+    if (const auto address = prompt(*this, GetMsgHTML(3154), "http://www.")) showOnWebPage(*this, *address);
+}
+
+void KavettaM::on_actionWebPageBack_triggered(bool) { GetActiveWeb().second->back(); }
+void KavettaM::on_actionWebPageForward_triggered(bool) { GetActiveWeb().second->forward(); }
+void KavettaM::on_btnWebPageBack_clicked(bool) { showWebPage(*this)->back(); }
+void KavettaM::on_btnWebPageForward_clicked(bool) { showWebPage(*this)->forward(); }
 void KavettaM::on_xbtnWebPageBack_clicked(bool) { showWebPage(*this)->back(); }
 void KavettaM::on_xbtnWebPageForward_clicked(bool) { showWebPage(*this)->forward(); }
+
+void KavettaM::on_actionWebStop_triggered(bool) {
+    QWebEngineView *view = GetActiveWeb().second;
+    view->stop();
+    const QString address = view->url().toString().toHtmlEscaped();
+    view->page()->profile()->cookieStore()->deleteAllCookies();
+    view->setHtml(
+        "<html><body><p style=\" margin-top:0px; margin-bottom:0px; margin-left:0px; margin-right:0px;\">"
+        "<span style=\" font-family:'Sans Serif'; font-size:10pt;\">Closed web page </span><a href=\"" +
+        address +
+        "\"><span style=\" font-family:'Sans serif'; font-size:10pt; font-weight:700; text-decoration: underline; "
+        "color:#2987cb;\">" +
+        address + "</span></a></span></p></body></html>");
+}
+
+// Taking something out of them
+
+static void copy(const QString &text) { QApplication::clipboard()->setText(text); }
+
+void KavettaM::on_actionWebCopyPageURL_triggered(bool) { copy(GetActiveWeb().second->url().toString()); }
+void KavettaM::on_actionWebCopyLinkURL_triggered(bool) { copy(CurrentWeblink); }
+void KavettaM::on_actionWebCopyText_triggered(bool) { copy(GetActiveWeb().second->selectedText()); }
+void KavettaM::on_actionWebDownloadImage_triggered(bool) {}  // pictures are opened by their link
+
+// What pages may do
+
+static void reload(QWebEngineView *view) {
+    view->stop();
+    view->load(view->url());
+}
+
+static void showSettings(KavettaM &w) {
+    w.KVGui.actionWebToggleJS->setText(GetMsgText(w.flgWebJS ? 2512 : 2519));
+    w.KVGui.actionWebTogglePlugins->setText(GetMsgText(w.flgWebPlugins ? 2513 : 2520));
+}
+
+static void toggle(KavettaM &w, bool &flag) {
+    flag = !flag;
+    QWebEngineView *view = w.GetActiveWeb().second;
+    view->settings()->setAttribute(QWebEngineSettings::JavascriptEnabled, w.flgWebJS);
+    view->settings()->setAttribute(QWebEngineSettings::PluginsEnabled, w.flgWebPlugins);
+    showSettings(w);
+    reload(view);
+}
+
+void KavettaM::on_actionWebToggleJS_triggered(bool) { toggle(*this, flgWebJS); }
+void KavettaM::on_actionWebTogglePlugins_triggered(bool) { toggle(*this, flgWebPlugins); }
+
+void applyWebSettings(KavettaM &w) {
+    QWebEngineSettings *settings = w.KVGui.wkit1->settings();
+    settings->setAttribute(QWebEngineSettings::PluginsEnabled, w.flgWebPlugins);
+    settings->setAttribute(QWebEngineSettings::JavascriptEnabled, w.flgWebJS);
+    settings->setAttribute(QWebEngineSettings::LocalStorageEnabled, w.flgWebLocalStorage);
+    settings->setAttribute(QWebEngineSettings::JavascriptCanOpenWindows, w.flgWebPopUps);
+    settings->setAttribute(QWebEngineSettings::AutoLoadIconsForPage, w.flgWebLoadIcons);
+    showSettings(w);
+}
+
+void KavettaM::on_actionWebToggleBrowsingMode_triggered(bool) {
+    const bool full = !flgWebLocalStorage;
+    flgWebJS = flgWebPlugins = flgWebLocalStorage = flgWebPopUps = flgWebLoadIcons = full;
+    const QString text = GetMsgText(full ? 2941 : 2942);
+    KVGui.actionWebToggleBrowsingMode->setText(text);
+    messageHtml(*this, text, ProgramName);
+    applyWebSettings(*this);
+    reload(GetActiveWeb().second);
+}
+
+void forgetVisits(const Ui_Kavetta &gui) {
+    QWebEngineProfile *profile = gui.wkit1->page()->profile();  // that of all four
+    profile->clearHttpCache();
+    profile->clearAllVisitedLinks();
+    profile->cookieStore()->deleteAllCookies();
+}
+
+void KavettaM::on_actionWebClearLocalCache_triggered(bool) {
+    forgetVisits(KVGui);
+    messageHtml(*this, GetMsgHTML(2933), ProgramName);
+}
+
+void KavettaM::on_actionWebEnableAudioAgain_triggered(bool) {
+    for (QWebEngineView *view : webViews(KVGui)) view->page()->setAudioMuted(false);
+}
+
+static void loaded(KavettaM &w, int number) {
+    QWebEngineView *view = webViews(w.KVGui)[number];
+    w.KVGui.stabWeb->setTabText(number, view->url().host());
+    view->page()->setAudioMuted(false);
+}
+
+void KavettaM::on_wkit1_loadFinished(bool) { loaded(*this, 0); }
+void KavettaM::on_wkit2_loadFinished(bool) { loaded(*this, 1); }
+void KavettaM::on_wkit3_loadFinished(bool) { loaded(*this, 2); }
+void KavettaM::on_wkit4_loadFinished(bool) { loaded(*this, 3); }

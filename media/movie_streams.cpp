@@ -12,8 +12,7 @@ void KavettaM::GetMetaDataForMovieDownload() {
     DownloadInProgress = true;  // the window goes on living, but must not close now
     KVGui.pbarKavetta->setRange(0, 0);
     KVGui.pbarKavetta->show();
-    const auto video =
-        findVideo(DownloadURL, DownloadAudioOnly, ProxyServer.isEmpty() ? QString() : MovieDLProxy.trimmed());
+    const auto video = findVideo(DownloadURL, DownloadAudioOnly, MovieDLProxy);
     KVGui.pbarKavetta->hide();
     DownloadInProgress = false;
     DownloadURL = video ? video->url : "ERROR";

@@ -1,72 +1,36 @@
 #include "transfer/network.h"
 
-#include <QFile>
 #include <QNetworkAccessManager>
 #include <QNetworkProxy>
 #include <QNetworkReply>
-#include <QWebEngineCookieStore>
-#include <QWebEngineHistory>
 #include <QWebEngineProfile>
 #include <QWebEngineSettings>
 
-#include "core/paths.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/web.h"
+#include "transfer/proxy.h"
 
 static const QUrl probeAddress("http://example.com/");
 
-void InternetMgr::CheckForProxy(KavettaM &w) {
-    for (QString *setting : {&w.ProxyUser, &w.ProxyPasswd, &w.ProxyServer, &w.ProxyPort, &w.ProxySocks})
-        setting->clear();
-    QFile file(GetKavettaPath() + "KavettaProxy.cfg");
-    if (!file.open(QIODevice::ReadOnly)) return;
-    const QString content = QString::fromUtf8(file.readAll()).trimmed();  // a last line break is no field
-    if (content.contains("NoProxy")) return;
-    const QStringList fields = content.split(',');
-    w.ProxyUser = fields.value(0);
-    w.ProxyPasswd = fields.value(1);
-    w.ProxyServer = fields.value(2);
-    bool isNumber = false;
-    const int port = fields.value(3).trimmed().toInt(&isNumber);
-    if (isNumber) w.ProxyPort = QString::number(port);
-    w.ProxySocks = fields.value(4).toLower();
-}
-
 void InternetMgr::SetProxy(KavettaM &w) {
-    if (w.ProxyServer.isEmpty()) return;
-    const QString server = w.ProxyServer.toLower();
-    const bool plainHttp = server.contains("http:");
-    QNetworkProxy proxy(w.ProxySocks.isEmpty() ? QNetworkProxy::HttpProxy : QNetworkProxy::Socks5Proxy,
-                        QString(server).remove(plainHttp ? "http://" : "https://"), w.ProxyPort.toUShort());
-    QString address = w.ProxyServer + ":" + w.ProxyPort;
-    if (w.ProxyUser != "NoUser") {
-        address = (plainHttp ? "http://" : "https://") + w.ProxyUser + ":" + w.ProxyPasswd + "@" + address;
-        proxy.setUser(w.ProxyUser);
-        proxy.setPassword(w.ProxyPasswd);
-    }
-    w.VLCProxy = " --http-proxy=" + address;
-    w.MovieDLProxy = " " + address;
+    const QNetworkProxy proxy = CheckForProxy();
+    w.MovieDLProxy = proxyAddress(proxy);
+    if (w.MovieDLProxy.isEmpty()) return;
+    w.VLCProxy = " --http-proxy=" + w.MovieDLProxy;
     QNetworkProxy::setApplicationProxy(proxy);
 }
 
 static void setUpWebViews(KavettaM &w) {
-    QWebEnginePage *first = w.KVGui.wkit1->page();
-    first->profile()->clearHttpCache();
-    first->profile()->clearAllVisitedLinks();
-    first->profile()->cookieStore()->deleteAllCookies();
-    QObject::connect(first->profile(), &QWebEngineProfile::downloadRequested, &w,
+    forgetVisits(w.KVGui);
+    QObject::connect(w.KVGui.wkit1->page()->profile(), &QWebEngineProfile::downloadRequested, &w,
                      [&w](QWebEngineDownloadItem *item) { guard(w, [&] { w.WebDownloadSC(item); }); });
     w.flgWebJS = w.flgWebLoadIcons = true;
     w.flgWebPlugins = w.flgWebLocalStorage = w.flgWebPopUps = false;
-    QWebEngineSettings *settings = w.KVGui.wkit1->settings();
-    settings->setAttribute(QWebEngineSettings::PluginsEnabled, w.flgWebPlugins);
-    settings->setAttribute(QWebEngineSettings::JavascriptEnabled, w.flgWebJS);
-    settings->setAttribute(QWebEngineSettings::LocalStorageEnabled, w.flgWebLocalStorage);
-    settings->setAttribute(QWebEngineSettings::JavascriptCanOpenWindows, w.flgWebPopUps);
-    settings->setAttribute(QWebEngineSettings::AutoLoadIconsForPage, w.flgWebLoadIcons);
-    settings->setAttribute(QWebEngineSettings::WebGLEnabled, false);
-    settings->setAttribute(QWebEngineSettings::Accelerated2dCanvasEnabled, false);
-    for (QWebEngineView *view : {w.KVGui.wkit1, w.KVGui.wkit2, w.KVGui.wkit3, w.KVGui.wkit4}) {
+    applyWebSettings(w);
+    w.KVGui.wkit1->settings()->setAttribute(QWebEngineSettings::WebGLEnabled, false);
+    w.KVGui.wkit1->settings()->setAttribute(QWebEngineSettings::Accelerated2dCanvasEnabled, false);
+    for (QWebEngineView *view : webViews(w.KVGui)) {
         QObject::connect(view->page(), &QWebEnginePage::linkHovered, &w,
                          [&w](const QString &link) { guard(w, [&] { w.WebLinkHovered(link); }); });
         view->load(QUrl("about:blank"));
@@ -74,7 +38,7 @@ static void setUpWebViews(KavettaM &w) {
 }
 
 static void tellOffline(KavettaM &w) {
-    for (QWebEngineView *view : {w.KVGui.wkit1, w.KVGui.wkit2, w.KVGui.wkit3, w.KVGui.wkit4}) view->hide();
+    for (QWebEngineView *view : webViews(w.KVGui)) view->hide();
     int tab = 0;
     for (const char *title : {"No Internet connection", "Blocked, check", "your", "firewall"})
         w.KVGui.stabWeb->setTabText(tab++, title);
@@ -82,7 +46,7 @@ static void tellOffline(KavettaM &w) {
 }
 
 void InternetMgr::probeAtStart(KavettaM &w) {
-    const bool throughProxy = !w.ProxyServer.isEmpty();
+    const bool throughProxy = !w.MovieDLProxy.isEmpty();
     w.InternetConnection = false;
     auto *network = new QNetworkAccessManager(&w);
     network->setTransferTimeout(8000);

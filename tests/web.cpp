@@ -1,0 +1,171 @@
+#include <QClipboard>
+#include <QWebEngineView>
+
+#include "core/kinds.h"
+#include "tests/window.h"
+#include "tree/tree.h"
+
+// Web pages and downloads, through a proxy that wants a login: every address is one of the test's own server.
+class Web : public QObject, protected Program {
+    Q_OBJECT
+
+private slots:
+    void initTestCase();
+    void pagesAreShown();
+    void aLargeFileArrivesWhileTheUserWrites();
+    void failuresLeaveNothingBehind_data();
+    void failuresLeaveNothingBehind();
+    void cleanupTestCase();
+
+private:
+    QTemporaryDir folder;
+    QProcess server, proxy;
+
+    void write(const QString &name, const QByteArray &bytes) {
+        QFile file(folder.filePath(name));
+        if (!file.open(QFile::WriteOnly) || file.write(bytes) != bytes.size()) qFatal("%s", qPrintable(name));
+    }
+    void goOnline() {
+        start();
+        QTRY_VERIFY_WITH_TIMEOUT(w().flgWebJS, 15000);
+    }
+    // As a click on a link to a file: the page doesn't change, the file is downloaded.
+    void load(const QString &address) { gui().wkit1->load(QUrl("http://files.example/" + address)); }
+    // Of the programs that run: what anybody could read of them
+    QByteArray processList() {
+        QByteArray all;
+        for (const QString &process : QDir("/proc").entryList(QDir::Dirs)) {
+            QFile file("/proc/" + process + "/cmdline");
+            if (process.toInt() && file.open(QFile::ReadOnly)) all += file.readAll() + '\n';
+        }
+        return all;
+    }
+};
+
+static const char *const password = "open-sesame";
+
+void Web::initTestCase() {
+    write("index.html", "<title>Plain</title><script>document.title = 'With scripts'</script><p>Hello world</p>");
+    server.start("/usr/bin/python3", {QFINDTESTDATA("web_server.py"), folder.path()});
+    while (!server.canReadLine() && server.waitForReadyRead(20000)) continue;
+    const int port = server.readLine().trimmed().toInt();
+    QVERIFY(port > 0);
+    const int proxyPort = port > 60000 ? port - 1000 : port + 1000;
+    write("proxy.conf", QString("Port %1\nListen 127.0.0.1\nTimeout 600\nAllow 127.0.0.1\nLogLevel Critical\n"
+                                "BasicAuth kim %2\nUpstream http 127.0.0.1:%3\n")
+                            .arg(proxyPort)
+                            .arg(password)
+                            .arg(port)
+                            .toUtf8());
+    proxy.start("tinyproxy", {"-d", "-c", folder.filePath("proxy.conf")});
+    QVERIFY(proxy.waitForStarted());
+
+    // A program folder of the test's own, for the proxy file
+    QDir(folder.path()).mkdir("program");
+    for (const QFileInfo &file : QDir().entryInfoList(QDir::AllEntries | QDir::NoDotAndDotDot))
+        QFile::link(file.absoluteFilePath(), folder.filePath("program/" + file.fileName()));
+    QVERIFY(QDir::setCurrent(folder.filePath("program")));
+    write("program/KavettaProxy.cfg", QString("kim,%1,127.0.0.1,%2\n").arg(password).arg(proxyPort).toUtf8());
+}
+
+void Web::pagesAreShown() {
+    goOnline();
+    {
+        DialogAnswers answers({"http://start.example/"});
+        gui().btnWebGotoURL->click();
+    }
+    QTRY_COMPARE_WITH_TIMEOUT(gui().stabWeb->tabText(0), QString("start.example"), 15000);
+    QCOMPARE(gui().tabMainR->currentWidget(), gui().tabInternet);
+    gui().wkit1->page()->runJavaScript("getSelection().selectAllChildren(document.body)");
+    QTRY_COMPARE(gui().wkit1->selectedText(), QString("Hello world"));
+    gui().actionWebCopyText->trigger();
+    QVERIFY(QApplication::clipboard()->text().contains("Hello world"));
+
+    QCOMPARE(gui().wkit1->title(), QString("With scripts"));
+    gui().actionWebToggleJS->trigger();
+    QTRY_COMPARE_WITH_TIMEOUT(gui().wkit1->title(), QString("Plain"), 15000);
+    QCOMPARE(gui().actionWebToggleJS->text(), QString("JavaScript: off"));
+
+    gui().actionWebStop->trigger();
+    QTRY_VERIFY(gui().stabWeb->tabText(0).isEmpty());
+    gui().btnWebPageBack->click();
+    QTRY_COMPARE(gui().stabWeb->tabText(0), QString("start.example"));
+}
+
+void Web::aLargeFileArrivesWhileTheUserWrites() {
+    QByteArray bytes(200 << 20, Qt::Uninitialized);
+    QRandomGenerator(7).fillRange(reinterpret_cast<quint32 *>(bytes.data()), bytes.size() / 4);
+    write("holiday.bin", bytes);
+    goOnline();
+    {
+        DialogAnswers answers({"Diary"});
+        gui().actionNewNote->trigger();
+    }
+    QString written;
+    bool secret = true, progress = false;
+    QTimer user;
+    user.callOnTimeout([&] {
+        if (!w().DownloadInProgress) return;
+        if (written.isEmpty()) load("second.bin");  // is not taken
+        QTest::keyClicks(gui().txtDocEditor, "word ");
+        written += "word ";
+        secret = secret && !processList().contains(password);
+        progress = progress || gui().pbarKavetta->value() > 1 << 20;
+    });
+    user.start(20);
+    load("holiday.bin?from=page");
+    QTRY_VERIFY_WITH_TIMEOUT(!written.isEmpty() && !w().DownloadInProgress, 60000);
+    user.stop();
+    QVERIFY(secret && progress);
+    QTRY_VERIFY_WITH_TIMEOUT(!gui().pbarKavetta->isVisible(), 20000);
+    QVERIFY(gui().txtDocEditor->toPlainText().contains(written));
+    const Row file =
+        db().row("select binDisplayName, binData from binObj where binSize = :size", {{"size", bytes.size()}});
+    QVERIFY(!file.isEmpty());
+    QCOMPARE(file[0].toString(), QString("holiday.bin"));
+    QVERIFY(file[1].toByteArray() == bytes);
+    QVERIFY(QDir(w().WatchDir).entryList({"_tmpKV_Down*"}).isEmpty());
+}
+
+void Web::failuresLeaveNothingBehind_data() {
+    QTest::addColumn<QString>("address");
+    QTest::addColumn<QString>("stored");  // or none, and the user is told
+    QTest::newRow("without a length") << "nolength/Big plan (new).pdf"
+                                      << "Big plan _new_.pdf";
+    QTest::newRow("led elsewhere") << "to/http://other.example/Big plan (new).pdf"
+                                   << "Big plan _new_.pdf";
+    QTest::newRow("cut off") << "cut/Big plan (new).pdf"
+                             << "";
+    QTest::newRow("led to a file of this computer") << "to/file:///etc/hostname"
+                                                    << "";
+}
+
+void Web::failuresLeaveNothingBehind() {
+    QFETCH(QString, address);
+    QFETCH(QString, stored);
+    write("Big plan (new).pdf", QByteArray(3 << 20, 'x'));
+    goOnline();
+    const int before = db().value("select count(*) from binObj").toInt();
+    w().DownloadURL = "";
+    {
+        DialogAnswers answers(stored.isEmpty() ? QStringList{"ok"} : QStringList());
+        w().WebDownload(QUrl("http://files.example/" + address));
+        if (stored.isEmpty()) QVERIFY(answers.said[0].contains("files.example"));
+    }
+    QVERIFY(!w().DownloadInProgress && !gui().pbarKavetta->isVisible());
+    QVERIFY(QDir(w().WatchDir).entryList({"_tmpKV_Down*"}).isEmpty());
+    QCOMPARE(db().value("select count(*) from binObj").toInt(), before + !stored.isEmpty());
+    if (!stored.isEmpty()) QCOMPARE(gui().tvKavetta->currentItem()->text(0), stored);
+    QVERIFY(w().close());
+}
+
+void Web::cleanupTestCase() {
+    discard();
+    proxy.terminate();
+    server.closeWriteChannel();
+    proxy.waitForFinished();
+    server.waitForFinished();
+}
+
+JOURNEY(Web)
+#include "web.moc"

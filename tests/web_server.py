@@ -1,0 +1,46 @@
+"""A web server with the faults of real ones: web_server.py FOLDER. Prints its port; ends with its standard input.
+
+/NAME serves a file of the folder. In front of the name may stand what goes wrong: /cut/NAME ends half-way, /silent/NAME
+goes on for ever after half of it, /nolength/NAME doesn't tell its length, /to/ADDRESS leads elsewhere. It answers for
+all hosts when a proxy asks it."""
+import http.server, mimetypes, os, sys, threading, time, urllib.parse
+
+
+class Answer(http.server.BaseHTTPRequestHandler):
+    def do_GET(self):
+        path = urllib.parse.unquote(urllib.parse.urlsplit(self.path).path)
+        fault, _, name = path[1:].rpartition("/")
+        if path.startswith("/to/"):
+            self.send_response(302)
+            self.send_header("Location", path[4:])
+            self.send_header("Content-Length", "0")
+            return self.end_headers()
+        try:
+            file = open(os.path.join(sys.argv[1], name or "index.html"), "rb")
+        except OSError:
+            return self.send_error(404)
+        with file:
+            size = os.fstat(file.fileno()).st_size
+            self.send_response(200)
+            self.send_header("Content-Type", mimetypes.guess_type(name or "index.html")[0] or "application/octet-stream")
+            if fault != "nolength":
+                self.send_header("Content-Length", str(size))
+            self.end_headers()
+            left = size // 2 if fault in ("cut", "silent") else size
+            while left:
+                block = file.read(min(left, 1 << 16))
+                self.wfile.write(block)
+                left -= len(block)
+            if fault == "silent":
+                time.sleep(3600)
+
+    def log_message(self, *_):
+        pass
+
+
+mimetypes.add_type("application/octet-stream", ".bin")
+server = http.server.ThreadingHTTPServer(("127.0.0.1", 0), Answer)
+server.daemon_threads = True
+threading.Thread(target=server.serve_forever, daemon=True).start()
+print(server.server_port, flush=True)
+sys.stdin.read()

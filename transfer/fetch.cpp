@@ -1,0 +1,44 @@
+// Fetches what lies at a web address into a file, in a program of its own. The file gets its finished name
+// ("Downloaded" for "Downloading") when all of it has arrived, and only then.
+#include <QDir>
+#include <QEventLoop>
+#include <QFileInfo>
+#include <QNetworkAccessManager>
+#include <QNetworkReply>
+
+#include "core/failure.h"
+#include "transfer/proxy.h"
+
+extern "C" void Fetch(const QString &DownloadURL, const QString &tmpFile) {
+    QNetworkProxy::setApplicationProxy(InternetMgr::CheckForProxy());
+    QNetworkAccessManager network;
+    network.setRedirectPolicy(QNetworkRequest::NoLessSafeRedirectPolicy);
+    network.setTransferTimeout(60000);  // without any data
+    QNetworkRequest request{QUrl(DownloadURL)};
+    request.setRawHeader("Accept-Encoding", "identity");  // or the length would be that of packed data
+    QNetworkReply *reply = network.get(request);
+    reply->setReadBufferSize(1 << 20);  // the disk may be slower
+
+    QFile file(tmpFile);
+    qint64 received = 0;
+    const auto append = [&] {
+        if (reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt() >= 400) return void(reply->readAll());
+        const QByteArray bytes = reply->readAll();
+        received += bytes.size();
+        if ((!file.isOpen() && !file.open(QFile::Append)) || file.write(bytes) != bytes.size()) reply->abort();
+    };
+    QEventLoop loop;
+    QObject::connect(reply, &QNetworkReply::readyRead, append);
+    QObject::connect(reply, &QNetworkReply::finished, &loop, &QEventLoop::quit);
+    loop.exec();
+    if (reply->error() == QNetworkReply::NoError) append();
+    file.close();
+    if (file.error() != QFile::NoError) throw Failure(tmpFile + ": " + file.errorString());
+    if (reply->error() != QNetworkReply::NoError) throw Failure(reply->errorString());
+    const QVariant length = reply->header(QNetworkRequest::ContentLengthHeader);
+    if (length.isValid() && received < length.toLongLong()) throw Failure("The connection was cut.");
+
+    const QFileInfo target(tmpFile);
+    if (!file.rename(target.dir().filePath(target.fileName().replace("Downloading", "Downloaded"))))
+        throw Failure(tmpFile + ": " + file.errorString());
+}
