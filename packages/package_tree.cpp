@@ -39,9 +39,10 @@ static void copyBranch(const QTreeWidgetItem *item, QTreeWidgetItem *parent, int
     copy->setIcon(0, item->icon(0));
     parent->insertChild(index, copy);
     for (int i = 0; i < item->childCount(); ++i) {
-        // Whoever passes on an address doesn't mean all letters of that person.
-        const bool isLetter = itemType(item) == Entry::Contact && itemType(item->child(i)) == Entry::Email;
-        if (!isLetter) copyBranch(item->child(i), copy, copy->childCount(), packed);
+        // Whoever passes on an address doesn't mean all mails of that person.
+        const QTreeWidgetItem *child = item->child(i);
+        const bool isMail = itemType(item) == Entry::Contact && itemType(child) == Entry::Email;
+        if (!isMail || child->isSelected()) copyBranch(child, copy, copy->childCount(), packed);
     }
     copy->setExpanded(true);
 }
@@ -51,13 +52,17 @@ void PackageTree::add(const ObjectTree &objects, QTreeWidgetItem *parent, int in
     QSet<int> packed = {openObject(parentWidget())};  // a package can't hold itself
     for (const PackageItem &item : contents())
         if (!item.isReceived) packed << item.row.id;
-    const QList<QTreeWidgetItem *> selected = objects.selectedItems();
-    for (const QTreeWidgetItem *item : selected) {
-        const QTreeWidgetItem *above = item->parent();
-        while (above && !above->isSelected()) above = above->parent();
-        if (above && above->flags() & Qt::ItemIsDragEnabled) continue;  // it comes with that one
+    const auto depth = [](const QTreeWidgetItem *item) {
+        int depth = 0;
+        while ((item = item->parent())) ++depth;
+        return depth;
+    };
+    QList<QTreeWidgetItem *> selected = objects.selectedItems();  // those above others first, which come with them
+    std::stable_sort(selected.begin(), selected.end(), [&](auto *a, auto *b) { return depth(a) < depth(b); });
+    for (const QTreeWidgetItem *item : qAsConst(selected)) {
+        if (!(item->flags() & Qt::ItemIsDragEnabled)) continue;
         const int before = parent->childCount();
-        if (item->flags() & Qt::ItemIsDragEnabled) copyBranch(item, parent, index, packed);
+        copyBranch(item, parent, index, packed);
         index += parent->childCount() - before;
     }
 }

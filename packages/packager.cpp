@@ -178,7 +178,8 @@ void PackageMngr::SavePackage(KavettaM &w) {
     close(w);
     gui.tvPackager->clear();
     setOpenObject(gui.tabPackager, itemId(item));
-    messageHtml(w, GetMsgHTML(9171).replace("_Title_", name.toHtmlEscaped()));
+    const QString which = hasPassword ? "your public password" : "the password";
+    messageHtml(w, GetMsgHTML(9171).replace("_Password_", which).replace("_Title_", name.toHtmlEscaped()));
 }
 
 std::optional<QString> PackageMngr::PreparePackageForMerge(KavettaM &w, const QString &file) {

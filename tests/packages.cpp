@@ -46,7 +46,7 @@ private:
             DialogAnswers answers({password, "ok"});
             gui().btnPackagerSave->click();
         }
-        const QString file = folder.filePath(package + "._kvpackage");
+        const QString file = folder.filePath(QString(package).remove("._kvpackage") + "._kvpackage");
         QFile::remove(file);
         if (!SaveBinDataAs(w(), folder.path() + '/', itemId(item(package)), Entry::Package, package)) qFatal("export");
         return file;
