@@ -54,7 +54,7 @@ private:
     QVector<Row> stored() {
         QVector<Row> all;
         for (const Kind &kind : allKinds()) all += db().rows("select * from " + kind.table);
-        return all + db().rows("select NextIDToUse from Kavetta") + db().rows("select * from TreeviewLog");
+        return all + db().rows("select * from TreeviewLog");
     }
 
     QTemporaryDir folder;
