@@ -94,8 +94,9 @@ void PackageMngr::CreateNewPackage(KavettaM &w) {
     // The item marks its place. The object comes with the first save.
     Database db(w.DBName);
     const int DBID = SetIDToUse(db);
-    gui.tvKavetta->setCurrentItem(AddItemToTree(w, gui.tvKavetta->currentItem(), DBID, *name, Entry::Package));
-    KVTree::ChangeIcon(w, "_Kavetta.png");
+    QTreeWidgetItem *item = AddItemToTree(w, gui.tvKavetta->placeForNew(), DBID, *name, Entry::Package);
+    item->setIcon(0, KVTree::icon("_Kavetta.png"));
+    gui.tvKavetta->goTo(item);
     setOpenObject(gui.tabPackager, DBID);
 }
 
@@ -173,8 +174,8 @@ void PackageMngr::SavePackage(KavettaM &w) {
             item = showNew(w, stored, {});
         }
     }
-    gui.tvKavetta->setCurrentItem(item);
-    KVTree::ChangeIcon(w, "_Kavetta.png");
+    item->setIcon(0, KVTree::icon("_Kavetta.png"));
+    gui.tvKavetta->goTo(item);
     close(w);
     gui.tvPackager->clear();
     setOpenObject(gui.tabPackager, itemId(item));

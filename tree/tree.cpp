@@ -47,7 +47,7 @@ void showNew(KavettaM &w, const QVector<TreeRow> &rows) {
     });
     QTreeWidgetItem *parent = KVTree::TreeViewNodeSearchByID(w, Root::New);
     (parent ? parent : tree.invisibleRootItem())->addChildren(top);
-    if (!top.isEmpty()) tree.setCurrentItem(top.first());
+    if (!top.isEmpty()) tree.goTo(top.first());
 }
 
 int AddFileToTree(KavettaM &w, int parent, const QString &name, const QByteArray &data, const QString &IconFile) {
