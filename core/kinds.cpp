@@ -57,13 +57,16 @@ const Kind timeItems{.table = "TIMObj",
                      .type = "timType",
                      .owner = "timBelongsToID",
                      .names = {"timSubject"},
-                     .html = "timHTMLBody"};
+                     .html = "timHTMLBody",
+                     .links = {"timProjectID", "timDependsOn"}};
 
 const Kind invoices{.table = "Invoices",
                     .key = "invID",
                     .type = "invType",
                     .owner = "invBelongsToID",
                     .html = "invIntroText",
+                    .alsoHtml = {"invHTMLBody"},
+                    .links = {"invTemplateID"},
                     .ownsFiles = true};
 
 const Kind radioStreams{.table = "OnlineRadioStreams",

@@ -59,6 +59,8 @@ struct Kind {
     QString format{};         // its row of the format table
     QString data{};           // the bytes of the file
     QStringList encrypted{};  // what encryption covers; the first one tells whether the object is encrypted
+    QStringList alsoHtml{};   // further rich text with references
+    QStringList links{};      // the numbers of other objects that it goes with
     bool ownsFiles = false;   // the rows of binObj that name it as owner are copied and removed with it
 };
 

@@ -94,8 +94,12 @@ void attachFiles(Database &db, int moID, const QStringList &shown, MimePart &mai
     const char columns[] = "select binID, binDisplayName, binFormatType, binData from binObj where ";
     for (const Row &row : db.rows(QString(columns) + "binBelongsToID = :id", {{"id", moID}})) {
         const QString type = mediaType(row[2].toString());
+        // A package is known by its ending when it comes back from another mail program.
+        QString name = row[1].toString();
+        const QString ending = "._kvpackage";
+        if (type == "kavetta/package" && !name.endsWith(ending)) name += ending;
         if (!shown.contains(row[0].toString()) || !isShownImage(type))
-            mail.parts << filePart(type, row[3].toByteArray(), row[1].toString());
+            mail.parts << filePart(type, row[3].toByteArray(), name);
     }
     for (const QString &id : shown) {
         const Row row = db.row(QString(columns) + "binID = :id limit 1", {{"id", id}});

@@ -7,16 +7,6 @@
 
 static void notYet(KavettaM &w) { w.statusBar()->showMessage("This command is not there yet.", 4000); }
 
-// Object creation commands
-void KavettaM::on_actionNewPackage_triggered(bool) { notYet(*this); }
-void KavettaM::on_btnNewPackage_clicked(bool) { notYet(*this); }
-
-// Packager commands
-void KavettaM::on_actionPackagerDeleteTreeItem_triggered(bool) { notYet(*this); }
-void KavettaM::on_btnPackagerCancel_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnPackagerSave_clicked(bool) { notYet(*this); }
-void KavettaM::on_btnPackagerMerge_clicked(bool) { notYet(*this); }
-
 // Address helpers
 QString KavettaM::GetCcToList(const QString &) { return {}; }
 QString KavettaM::GetFromMailID(const QString &) { return {}; }

@@ -11,6 +11,7 @@
 #include <QStackedWidget>
 #include <QTabWidget>
 #include <QTextEdit>
+#include <QTreeWidget>
 
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
@@ -47,22 +48,34 @@ bool isOneOf(const QObject *widget) {
     return (qobject_cast<const Kinds *>(widget) || ...);
 }
 
+// The other trees only show what there is.
+bool isFilledByUser(const QWidget *tree) { return isOneOf<QTreeWidget>(tree) && tree->acceptDrops(); }
+
 // All that a user can set, but long texts: those count their changes themselves.
 QVector<QWidget *> fields(const QWidget *page) {
     QVector<QWidget *> found;
     static const QRegularExpression ours("^(?!qt_).");  // no parts of other fields
     for (QWidget *widget : page->findChildren<QWidget *>(ours))
-        if (isOneOf<QLineEdit, QComboBox, QCheckBox, QRadioButton, QAbstractSpinBox, QListWidget>(widget))
+        if (isOneOf<QLineEdit, QComboBox, QCheckBox, QRadioButton, QAbstractSpinBox, QListWidget>(widget) ||
+            isFilledByUser(widget))
             found << widget;
     return found;
+}
+
+void addRows(const QAbstractItemModel &rows, const QModelIndex &parent, QStringList &texts) {
+    for (int row = 0; row < rows.rowCount(parent); ++row) {
+        const QModelIndex index = rows.index(row, 0, parent);
+        texts << index.data().toString();
+        addRows(rows, index, texts);
+    }
 }
 
 Content contentOf(const QWidget *field) {
     Content content{field->metaObject()->userProperty().read(field).toString(), {}};
     const auto *box = qobject_cast<const QComboBox *>(field);
-    const auto *list = qobject_cast<const QListWidget *>(field);
-    const QAbstractItemModel *rows = box ? box->model() : list ? list->model() : nullptr;
-    for (int row = 0; rows && row < rows->rowCount(); ++row) content.rows << rows->index(row, 0).data().toString();
+    const auto *list = qobject_cast<const QAbstractItemView *>(field);
+    if (const QAbstractItemModel *rows = box ? box->model() : list ? list->model() : nullptr)
+        addRows(*rows, {}, content.rows);
     return content;
 }
 
@@ -76,7 +89,7 @@ bool isChanged(const Page &page) {
             return true;
     for (QWidget *field : fields(page.widget)) {
         const bool isList = page.lists.contains(field);
-        if (!isList && (page.besides.contains(field) || isOneOf<QListWidget>(field))) continue;
+        if (!isList && (page.besides.contains(field) || isOneOf<QListWidget, QTreeWidget>(field))) continue;
         const Content now = contentOf(field), stored = field->property(storedContent).value<Content>();
         if (isList ? now.rows == stored.rows : now.entered == stored.entered) continue;
         if (!isNew || (isOneOf<QLineEdit>(field) && !now.entered.isEmpty())) return true;
@@ -110,6 +123,7 @@ void clear(KavettaM &w, const Page &page) {
     for (QWidget *list : page.lists) {
         if (auto *box = qobject_cast<QComboBox *>(list)) box->clear();
         if (auto *rows = qobject_cast<QListWidget *>(list)) rows->clear();
+        if (auto *rows = qobject_cast<QTreeWidget *>(list)) rows->clear();
     }
     if (page.clear) page.clear(w);
     setOpenObject(page.widget, 0);

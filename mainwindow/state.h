@@ -35,6 +35,7 @@ struct MainState {
     QString PasswdPublic = "PasswdDidNotMatch";
     QString PasswdPrivate = "PasswdDidNotMatch";
     bool MergeDBs = false;
+    QString PackageDB;  // plain copy of the stored package that is open on its page; empty for none
 
     // Message boxes
     const QString msgLine = QString(76, '_');

@@ -39,14 +39,18 @@ static QStringList passwords(const KavettaM &w) {  // what was encrypted for sha
 QString Encrypt::passwordOf(KavettaM &w, const QByteArray &stored) {
     if (isEncrypted(stored))
         for (const QString &password : passwords(w))
-            if (GnuPG::decrypt(stored.mid(mark.size()), password)) return password;
+            if (Decrypt::DecryptWith(stored, password)) return password;
     return w.PasswdPrivate;
+}
+
+std::optional<QByteArray> Decrypt::DecryptWith(const QByteArray &stored, const QString &password) {
+    return Encrypt::isEncrypted(stored) ? GnuPG::decrypt(stored.mid(mark.size()), password) : stored;
 }
 
 std::optional<QByteArray> Decrypt::DecryptData(KavettaM &w, const QByteArray &stored, OnFailure onFailure) {
     if (!Encrypt::isEncrypted(stored)) return stored;
     for (const QString &password : passwords(w))
-        if (auto plain = GnuPG::decrypt(stored.mid(mark.size()), password)) return plain;
+        if (auto plain = DecryptWith(stored, password)) return plain;
     if (onFailure == OnFailure::Tell) message(w, passwords(w).isEmpty() ? 3053 : 9101);
     return {};
 }

@@ -27,6 +27,8 @@ namespace Decrypt {
 enum class OnFailure { Tell, Silent };
 // The plain value; a value without the mark as it is; none when neither password opens it.
 std::optional<QByteArray> DecryptData(KavettaM &w, const QByteArray &stored, OnFailure onFailure = OnFailure::Tell);
+// The same with the password of somebody else
+std::optional<QByteArray> DecryptWith(const QByteArray &stored, const QString &password);
 
 // Mails can hold an armoured message, for which the user has to enter the password that its sender chose. Gives the
 // page in it, which shows the files of this mail; the mail as it is when there is no message or the user enters

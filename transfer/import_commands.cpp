@@ -10,6 +10,7 @@
 #include "core/paths.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "packages/packager.h"
 #include "transfer/import_files.h"
 #include "tree/tree.h"
 
@@ -76,9 +77,9 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
         KVGui.pbarKavetta->show();
     }
 
-    const BusyCursor busy;
+    std::optional<BusyCursor> busy(std::in_place);
     Database db(DBName);
-    QStringList refused, reasons;
+    QStringList refused, reasons, packages;
     QVector<StoredFile> together;
     const auto storeFile = [&](const QString &given) {
         const QString path = existingPath(given);
@@ -115,6 +116,7 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
             const QString name = QFileInfo(path).fileName();
             showNew(*this, object, KVTree::iconOfFile(name));
             ids << object.id;
+            if (MergeDBs && object.type == Entry::Package) packages << path;
             if (const auto watched = FilesFromWatchDir.find(path); watched != FilesFromWatchDir.end())
                 watched->waits = false;
             if (name.contains("_tmpkv_downloaded_", Qt::CaseInsensitive)) QFile::remove(path);
@@ -126,6 +128,14 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
         if (ShowProgressBar) KVGui.pbarKavetta->setValue(ids.size());
     }
     if (!ids.isEmpty()) tree->goTo(KVTree::TreeViewNodeSearchByID(*this, ids.last()));
+    KVGui.pbarKavetta->hide();
+    busy.reset();  // the user is asked for their passwords
+    for (const QString &package : packages) {
+        const auto file = PackageMngr::PreparePackageForMerge(*this, package);
+        if (!file) continue;
+        const auto remove = qScopeGuard([&] { QFile::remove(*file); });
+        if (PackageMngr::MergePackage(*this, *file)) message(*this, 3102);
+    }
     if (!refused.isEmpty()) {
         Refused these(summary(reasons), Failure::Html);
         these.files = refused;

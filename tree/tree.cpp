@@ -38,12 +38,44 @@ QTreeWidgetItem *showNew(KavettaM &w, const Object &object, const QString &IconF
     return item;
 }
 
+void showNew(KavettaM &w, const QVector<TreeRow> &rows) {
+    ObjectTree &tree = *w.KVGui.tvKavetta;
+    const auto top = KVTree::itemsFor(rows, [&](const TreeRow &row) {
+        auto *item = new TreeItem(tree, row.id, row.type, row.name);
+        item->setFlags(objectFlags);
+        return item;
+    });
+    QTreeWidgetItem *parent = KVTree::TreeViewNodeSearchByID(w, Root::New);
+    (parent ? parent : tree.invisibleRootItem())->addChildren(top);
+    if (!top.isEmpty()) tree.goTo(top.first());
+}
+
 int AddFileToTree(KavettaM &w, int parent, const QString &name, const QByteArray &data, const QString &IconFile) {
     const Format format = GetFormatType(name);
     Database db(w.DBName);
     const Object file = SaveBinData(db, parent, name, tmpDir() + name, format.EntryType, format.FormatData, data);
     w.KVGui.tvKavetta->goTo(showNew(w, file, IconFile));
     return file.id;
+}
+
+QList<QTreeWidgetItem *> KVTree::itemsFor(const QVector<TreeRow> &rows,
+                                          const std::function<QTreeWidgetItem *(const TreeRow &)> &make) {
+    QHash<const char *, QIcon> icons;  // items with the same one share its bytes
+    QList<QTreeWidgetItem *> top;
+    QVector<QTreeWidgetItem *> above;
+    for (const TreeRow &row : rows) {
+        QTreeWidgetItem *item = make(row);
+        auto icon = icons.constFind(row.icon.constData());
+        if (icon == icons.cend()) {
+            const QPixmap pixmap = QPixmap::fromImage(decodePicture(row.icon));
+            icon = icons.insert(row.icon.constData(), pixmap.isNull() ? QIcon() : QIcon(pixmap));
+        }
+        if (!icon->isNull()) item->setIcon(0, *icon);
+        above.resize(row.level);
+        above.isEmpty() ? void(top << item) : above.last()->addChild(item);
+        above << item;
+    }
+    return top;
 }
 
 void DB::ReadInTreeWidget(KavettaM &w) {
@@ -54,28 +86,14 @@ void DB::ReadInTreeWidget(KavettaM &w) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
     tree.clear();
     tree.setColumnCount(1);
-    QHash<const char *, QIcon> icons;  // items with the same one share its bytes
-    QList<QTreeWidgetItem *> top;
-    QVector<QTreeWidgetItem *> above;
-    for (const TreeRow &row : rows) {
+    const auto top = KVTree::itemsFor(rows, [&](const TreeRow &row) {
         auto *item = new TreeItem(tree, row.id, row.type, row.name);
-        auto icon = icons.constFind(row.icon.constData());
-        if (icon == icons.cend()) {
-            const QPixmap pixmap = QPixmap::fromImage(decodePicture(row.icon));
-            icon = icons.insert(row.icon.constData(), pixmap.isNull() ? QIcon() : QIcon(pixmap));
-        }
-        if (!icon->isNull()) item->setIcon(0, *icon);
         if (row.id <= Root::New)
             item->setFlags(rootFlags);
         else if (row.level > 0)
             item->setFlags(objectFlags);
-        above.resize(row.level);
-        if (above.isEmpty())
-            top << item;
-        else
-            above.last()->addChild(item);
-        above << item;
-    }
+        return item;
+    });
     tree.addTopLevelItems(top);  // with all that hangs below them at once, which is much faster
     w.TreeReadFrom = w.DBName;
     tree.isChanged = false;

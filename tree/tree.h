@@ -14,6 +14,8 @@ QTreeWidgetItem *AddItemToTree(KavettaM &w, QTreeWidgetItem *tvParentNode, int D
                                int EntryType);
 // The same for an object that was just stored
 QTreeWidgetItem *showNew(KavettaM &w, const Object &object, const QString &IconFile);
+// The same for many at once, each with what hangs below it, in "New..."
+void showNew(KavettaM &w, const QVector<TreeRow> &rows);
 // Stores a file that the program has made and hangs it below an item, where it becomes the current one. Its identifier.
 int AddFileToTree(KavettaM &w, int parent, const QString &name, const QByteArray &data, const QString &IconFile);
 
@@ -31,6 +33,9 @@ void ReloadAfterMailRun(KavettaM &w);  // the tree that the mail program wrote, 
 // The rows of a tree as they are stored, also that of a package
 QVector<TreeRow> TravelDownRootTree(const QTreeWidget &tree);
 TreeRow TreeItemRecordFill(const QTreeWidgetItem *item, int level);
+// And back: those at the top, with all that hangs below them. `make` gives an item for each row, which gets its icon.
+QList<QTreeWidgetItem *> itemsFor(const QVector<TreeRow> &rows,
+                                  const std::function<QTreeWidgetItem *(const TreeRow &)> &make);
 
 // Lookups; nullptr when there is none
 QTreeWidgetItem *TreeViewNodeSearchByID(KavettaM &w, int DBID);

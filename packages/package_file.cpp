@@ -1,0 +1,191 @@
+#include "packages/package_file.h"
+
+#include "core/ids.h"
+#include "core/kinds.h"
+#include "core/objects.h"
+#include "core/references.h"
+#include "core/schema.h"
+
+namespace {
+
+// Objects on their way from one database to another, by their old numbers
+struct Moved {
+    int target;
+    QString table;
+};
+using Moving = QHash<int, Moved>;
+
+void add(Moving &moving, const TreeRow &row, int target) {
+    const int type = row.type.toInt();
+    // These two hold nothing but numbers of the tree that they come from.
+    const bool stays = type == Entry::Playlist || type == Entry::Bookmark;
+    if (!moving.contains(row.id)) moving[row.id] = {target, stays ? QString() : kindOf(type).table};
+}
+
+void list(Database &db, const Moving &moving) {
+    db.run("create temp table Moved (number integer primary key, target integer, kind text)");
+    auto next = moving.begin();
+    db.insertAll("Moved", {"number", "target", "kind"}, moving.size(), [&](int) {
+        const Row row = {next.key(), next->target, next->table};
+        ++next;
+        return row;
+    });
+}
+
+void attach(Database &db, const QString &file) {
+    db.run("pragma trusted_schema = off");
+    db.run("attach :file as SourceDB", {{"file", file}});
+}
+
+// Of a table in a file that may come from a stranger. A view or virtual table would be a program that runs when it is
+// read.
+QStringList columnsOf(Database &db, const QString &schema, const QString &table) {
+    const QVariant kind =
+        db.value("select type from pragma_table_list where schema = :schema and name = :table collate nocase",
+                 {{"schema", schema}, {"table", table}});
+    if (kind.isNull()) return {};
+    if (kind != "table") throw Failure("This is no package: " + table + " is no table in it.");
+    QStringList columns;
+    for (const Row &column : db.rows("select name from pragma_table_xinfo(:table, :schema) where hidden = 0",
+                                     {{"table", table}, {"schema", schema}}))
+        columns << column[0].toString().toLower();
+    return columns;
+}
+
+// What a column of the new row is filled with
+QString valueOf(const Kind &kind, const QString &column, bool renumber) {
+    const QString value = "source." + column, other = "(select target from temp.Moved where number = " + value + ")";
+    if (column == kind.key) return "moved.target";
+    if (renumber && column == kind.owner)  // the roots are the same everywhere
+        return QString("case when %1 < 1000 then %1 else coalesce(%2, %3) end").arg(value, other).arg(Root::New);
+    if (renumber && kind.links.contains(column))
+        return QString("case typeof(%1) when 'integer' then coalesce(%2, -1) else %1 end").arg(value, other);
+    return value;
+}
+
+void copyRows(Database &db, const Kind &kind, bool renumber) {
+    const QStringList there = columnsOf(db, "SourceDB", kind.table);
+    if (!there.contains(kind.key.toLower())) return;  // the file was made before there were such objects
+    QStringList columns, values;
+    for (const Row &row :
+         db.rows("select name, type from pragma_table_info(:table, 'main')", {{"table", kind.table}})) {
+        const QString column = row[0].toString(), type = row[1].toString().toLower();
+        columns << column;
+        values << (there.contains(column.toLower()) ? valueOf(kind, column, renumber)
+                   : type == "text"                 ? "''"
+                   : type == "blob"                 ? "x''"
+                                                    : "0");
+    }
+    // Each object once, also when the file holds it twice
+    db.run(QString("insert into main.%1 (%2) select %3 from SourceDB.%1 as source "
+                   "cross join temp.Moved as moved on moved.number = source.%4 "
+                   "where source.rowid in (select min(rowid) from SourceDB.%1 where %4 in "
+                   "(select number from temp.Moved where kind = :kind) group by %4)")
+               .arg(kind.table, columns.join(", "), values.join(", "), kind.key),
+           {{"kind", kind.table}});
+}
+
+// The new rows' references follow the objects that came along.
+void rewriteTexts(Database &db, const Kind &kind, qint64 lastBefore, const QHash<int, int> &newIDs) {
+    for (const QString &column : kind.alsoHtml + QStringList(kind.html)) {
+        if (column.isEmpty()) continue;
+        const QString found = "select rowid from main.%1 where rowid > :last and instr(%2, 'cid:') > 0",
+                      read = "select %2 from main.%1 where rowid = :row",
+                      write = "update main.%1 set %2 = :html where rowid = :row";
+        for (const Row &row : db.rows(found.arg(kind.table, column), {{"last", lastBefore}})) {
+            const QVariant html = db.value(read.arg(kind.table, column), {{"row", row[0]}});
+            const QString text = rewriteReferences(QString::fromUtf8(html.toByteArray()), newIDs);
+            const bool isText = html.type() == QVariant::String;
+            db.run(write.arg(kind.table, column), {{"html", isText ? QVariant(text) : text.toUtf8()}, {"row", row[0]}});
+        }
+    }
+}
+
+// From the attached database, in one pass over each table
+void copyObjects(Database &db, const Moving &moving, bool renumber) {
+    QHash<int, int> newIDs;
+    for (auto it = moving.begin(); renumber && it != moving.end(); ++it) newIDs[it.key()] = it->target;
+    for (const Kind &kind : allKinds()) {
+        createTable(db, kind.table);
+        const qint64 last = db.value("select coalesce(max(rowid), 0) from main." + kind.table).toLongLong();
+        copyRows(db, kind, renumber);
+        if (renumber) rewriteTexts(db, kind, last, newIDs);
+    }
+}
+
+}  // namespace
+
+QVector<TreeRow> readPackage(const QString &file) {
+    Database db(file);
+    db.run("pragma trusted_schema = off");
+    if (columnsOf(db, "main", "TreeItems").isEmpty()) throw Failure("This is no package: it has no tree.");
+    QVector<TreeRow> rows = readTree(db);
+    for (TreeRow &row : rows) row.type = row.type.toInt();
+    return rows;
+}
+
+void writePackage(const QString &file, const QVector<PackageItem> &items, const QString &DBName,
+                  const QString &earlierPackage) {
+    const int received = std::count_if(items.begin(), items.end(), [](const auto &item) { return item.isReceived; });
+    int next = 0;
+    if (received > 0) {
+        Database own(DBName);
+        next = SetIDToUse(own, received);
+    }
+    Moving ownObjects, receivedObjects;
+    QVector<TreeRow> rows;
+    for (const PackageItem &item : items) {
+        Moving &moving = item.isReceived ? receivedObjects : ownObjects;
+        add(moving, item.row, item.isReceived ? next++ : item.row.id);
+        rows << item.row;
+        rows.last().id = moving[item.row.id].target;
+    }
+
+    copyTemplate(file);
+    {
+        Database db(file);
+        db.transaction([&] {
+            for (const char *table : {"ChatObj", "MailAccounts"}) db.run(QString("delete from ") + table);
+            for (const Kind &kind : allKinds()) db.run("delete from " + kind.table);
+            writeTree(db, rows);
+        });
+        db.run("vacuum");  // or what the template held would travel along
+    }
+    const auto fetch = [&](const QString &from, const Moving &moving, bool renumber) {
+        if (moving.isEmpty()) return;
+        Database db(file);
+        db.transaction([&] { list(db, moving); });
+        attach(db, from);  // and no transaction, which would keep the mail programs from writing
+        copyObjects(db, moving, renumber);
+    };
+    fetch(DBName, ownObjects, false);
+    fetch(earlierPackage, receivedObjects, true);
+}
+
+QVector<TreeRow> mergePackage(const QString &DBName, const QString &file) {
+    QVector<TreeRow> rows = readPackage(file);
+    Database db(DBName);
+    attach(db, file);
+    db.transaction([&] {
+        if (rows.isEmpty()) return;
+        int next = SetIDToUse(db, rows.size());
+        Moving moving;
+        for (TreeRow &row : rows) {
+            add(moving, row, next++);
+            row.id = moving[row.id].target;
+        }
+        list(db, moving);
+        copyObjects(db, moving, true);
+
+        // Until the tree is saved, the journal alone knows where they hang.
+        createTable(db, "TreeviewLog");
+        QVector<int> above;
+        db.insertAll("TreeviewLog", {"tlDBID", "tlType", "tlBelongsToID", "tlDisplayName"}, rows.size(), [&](int i) {
+            above.resize(rows[i].level);
+            const int parent = above.isEmpty() ? int(Root::New) : above.last();
+            above << rows[i].id;
+            return Row{parent, rows[i].id, rows[i].name, rows[i].type};
+        });
+    });
+    return rows;
+}

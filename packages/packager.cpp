@@ -1,0 +1,219 @@
+#include "packages/packager.h"
+
+#include <QFile>
+#include <QScopeGuard>
+#include <QToolTip>
+
+#include "core/formats.h"
+#include "core/ids.h"
+#include "core/kinds.h"
+#include "core/names.h"
+#include "core/paths.h"
+#include "core/schema.h"
+#include "lang/texts.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "mainwindow/objects.h"
+#include "mainwindow/open_database.h"
+#include "mainwindow/pages.h"
+#include "packages/encryption.h"
+#include "packages/package_file.h"
+#include "planning/time_page.h"
+#include "transfer/import_files.h"
+#include "tree/tree.h"
+
+namespace {
+
+const HoldsObject packager([](const Ui_Kavetta &gui) -> Page {
+    return {.widget = gui.tabPackager,
+            .title = gui.txtPackagerName,
+            .save = PackageMngr::SavePackage,
+            .clear = PackageMngr::CancelPackage,
+            .lists = {gui.tvPackager}};
+});
+
+const Opens packages({Entry::Package}, PackageMngr::GetPackage);
+
+enum class Shows { Nothing, NewPackage, StoredPackage };
+
+void arrange(KavettaM &w, Shows what) {
+    const Ui_Kavetta &gui = w.KVGui;
+    const bool open = what != Shows::Nothing, stored = what == Shows::StoredPackage;
+    for (QWidget *widget : std::initializer_list<QWidget *>{gui.tvPackager, gui.btnPackagerSave})
+        widget->setEnabled(open);
+    for (QWidget *widget : std::initializer_list<QWidget *>{gui.txtPackagerName, gui.btnPackagerMerge})
+        widget->setEnabled(stored);
+    gui.tvKavetta->setDragDropMode(open ? QAbstractItemView::DragOnly : QAbstractItemView::DragDrop);
+    gui.tvKavetta->setDefaultDropAction(open ? Qt::CopyAction : Qt::MoveAction);
+}
+
+void forgetPackageDB(KavettaM &w) {
+    if (!w.PackageDB.isEmpty()) QFile::remove(std::exchange(w.PackageDB, {}));
+}
+
+void close(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    forgetPackageDB(w);
+    arrange(w, Shows::Nothing);
+    gui.txtPackagerName->clear();
+    gui.lblTreeviewMode->setText(w.PreviewMode ? w.PreviewOnMsg : w.PreviewOffMsg);
+}
+
+std::optional<QString> plainCopy(KavettaM &w, const QByteArray &package, int refusal) {
+    QString password;
+    if (Encrypt::isEncrypted(package)) {
+        const auto entered = prompt(w, GetMsgText(3055), {}, {400, 100}, QLineEdit::Password);
+        if (!entered) return {};
+        password = *entered;
+    }
+    const BusyCursor busy;
+    if (const auto plain = Decrypt::DecryptWith(package, password)) {
+        const QString file = CreateTempFile("_tmpKV_DBData_", "._kvpackage");
+        fillFile(file, *plain);
+        return file;
+    }
+    message(w, refusal);
+    return {};
+}
+
+}  // namespace
+
+void PackageMngr::CreateNewPackage(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    if (!databaseIsOpen(w) || !mayLeave(w, gui.tabPackager)) return;
+    const auto name = prompt(w, GetMsgText(3087));
+    if (!name) return;
+    if (w.PreviewMode) w.TogglePreviewMode();  // it would cover what the user drags
+    gui.lblTreeviewMode->setText(GetMsgHTML(3100));
+    forgetPackageDB(w);
+    gui.tvPackager->clear();
+    gui.txtPackagerName->setText(*name);
+    arrange(w, Shows::NewPackage);
+    showPage(w, gui.tabPackager);
+
+    // The item marks its place. The object comes with the first save.
+    Database db(w.DBName);
+    const int DBID = SetIDToUse(db);
+    QTreeWidgetItem *item = AddItemToTree(w, gui.tvKavetta->placeForNew(), DBID, *name, Entry::Package);
+    item->setIcon(0, KVTree::icon("_Kavetta.png"));
+    gui.tvKavetta->goTo(item);
+    setOpenObject(gui.tabPackager, DBID);
+}
+
+void PackageMngr::GetPackage(KavettaM &w, int DBID) {
+    const Ui_Kavetta &gui = w.KVGui;
+    showPage(w, gui.tabPackager);
+    const Row stored = Database(w.DBName).row("select binData, binDisplayName from binObj where binID=:DBID limit 1",
+                                              {{"DBID", DBID}});
+    if (stored.isEmpty() || !mayLeave(w, gui.tabPackager)) return;
+    const auto file = plainCopy(w, stored[0].toByteArray(), 3098);
+    if (!file) return;
+    QVector<TreeRow> rows;
+    try {
+        rows = readPackage(*file);
+    } catch (const Failure &) {
+        QFile::remove(*file);
+        return message(w, 3098);
+    }
+    forgetPackageDB(w);
+    w.PackageDB = *file;
+    gui.tvPackager->show(rows);
+    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
+    gui.txtPackagerName->setText(item ? item->text(0) : stored[1].toString());
+    arrange(w, Shows::StoredPackage);
+    setOpenObject(gui.tabPackager, DBID);
+}
+
+void PackageMngr::CancelPackage(KavettaM &w) {
+    close(w);
+    setOpenObject(w.KVGui.tabPackager, openObject(w.KVGui.tabPackager));  // nothing is left to save
+}
+
+void PackageMngr::SavePackage(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    if (!databaseIsOpen(w)) return;
+    if (w.RecvMailStatTimer.isActive()) return message(w, 3091);  // the tree is in its hands
+    if (!QFile::exists(templateFile())) return message(w, 3099);
+    const PausedTimers pause(w);
+    const bool hasPassword = w.PasswdPublic != "PasswdDidNotMatch";
+    const auto password = hasPassword ? w.PasswdPublic : prompt(w, GetMsgHTML(9170));
+    if (!password || password->isEmpty()) return;
+
+    const QString entered = gui.txtPackagerName->text().trimmed(),
+                  name = entered.isEmpty() ? "Kavetta package" : entered;
+    const int before = openObject(gui.tabPackager);
+    QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, before);
+    {
+        const BusyCursor busy;
+        const QString file = CreateTempFile("_tmpKV_DBData_", "._kvpackage");
+        const auto remove = qScopeGuard([&] { QFile::remove(file); });
+        writePackage(file, gui.tvPackager->contents(), w.DBName, w.PackageDB);
+        const QByteArray plain = readWholeFile(file), closed = Encrypt::EncryptData(w, plain, *password);
+
+        const QString now = timeStamp();
+        Database db(w.DBName);
+        const Object stored = db.transaction([&] {
+            const Object package =
+                addObject(db, item && item->parent() ? itemId(item->parent()) : int(Root::New), Entry::Package, name,
+                          {{"binBelongsToID", Root::Images},
+                           {"binOrgFileName", name},
+                           {"binFormatType", GetFormatType("_kvpackage").FormatData},
+                           {"binCrDate", now},
+                           {"binModDate", now},
+                           {"binSize", plain.size()},
+                           {"binData", closed}});
+            if (db.hasTable("Tags"))
+                db.run("update Tags set tagID=:new where tagID=:old", {{"new", package.id}, {"old", before}});
+            removeObjects(db, {{before, 0, Entry::Package, name}});
+            return package;
+        });
+        if (item) {
+            item->setText(0, name);
+            item->setData(0, IdRole, stored.id);
+        } else {
+            item = showNew(w, stored, {});
+        }
+    }
+    item->setIcon(0, KVTree::icon("_Kavetta.png"));
+    gui.tvKavetta->goTo(item);
+    close(w);
+    gui.tvPackager->clear();
+    setOpenObject(gui.tabPackager, itemId(item));
+    const QString which = hasPassword ? "your public password" : "the password";
+    messageHtml(w, GetMsgHTML(9171).replace("_Password_", which).replace("_Title_", name.toHtmlEscaped()));
+}
+
+std::optional<QString> PackageMngr::PreparePackageForMerge(KavettaM &w, const QString &file) {
+    return plainCopy(w, readWholeFile(file), 3101);
+}
+
+bool PackageMngr::MergePackage(KavettaM &w, const QString &PackageDB) {
+    if (w.RecvMailStatTimer.isActive()) return message(w, 3091), false;
+    const PausedTimers pause(w);
+    try {
+        const BusyCursor busy;
+        showNew(w, mergePackage(w.DBName, PackageDB));
+    } catch (const Failure &failure) {
+        messageHtml(w, GetMsgHTML(3101) + "<br><br>" + failure.html);
+        return false;
+    }
+    DB::ReadInMailContacts(w);
+    TIM::RefreshEditorView(w);
+    TIM::RefreshViewerView(w);
+    return true;
+}
+
+void PackageMngr::MergePackageIntoDB(KavettaM &w) {
+    if (w.PackageDB.isEmpty() || !MergePackage(w, w.PackageDB)) return;
+    close(w);
+    w.KVGui.tvPackager->clear();
+    setOpenObject(w.KVGui.tabPackager, 0);
+    message(w, 3102);
+}
+
+void KavettaM::on_actionNewPackage_triggered(bool) { PackageMngr::CreateNewPackage(*this); }
+void KavettaM::on_btnNewPackage_clicked(bool) { PackageMngr::CreateNewPackage(*this); }
+void KavettaM::on_btnPackagerCancel_clicked(bool) { PackageMngr::CancelPackage(*this); }
+void KavettaM::on_btnPackagerSave_clicked(bool) { PackageMngr::SavePackage(*this); }
+void KavettaM::on_btnPackagerMerge_clicked(bool) { PackageMngr::MergePackageIntoDB(*this); }
+void KavettaM::on_actionPackagerDeleteTreeItem_triggered(bool) { delete KVGui.tvPackager->currentItem(); }

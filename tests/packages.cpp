@@ -1,0 +1,254 @@
+#include "core/kinds.h"
+#include "core/paths.h"
+#include "core/references.h"
+#include "mainwindow/objects.h"
+#include "packages/encryption.h"
+#include "packages/export.h"
+#include "packages/package_file.h"
+#include "tests/window.h"
+#include "tree/removal.h"
+#include "tree/tree.h"
+
+// What somebody else sends arrives whole and stays apart from what is there, and no file of a stranger does harm.
+class Packages : public QObject, protected Program {
+    Q_OBJECT
+
+private slots:
+    void aPartOfTheTreeTravels();
+    void receivedPackagesCanBeChanged();
+    void whatCannotBeSavedOrMergedLosesNothing();
+    void strangersFilesOnlyHoldData();
+
+private:
+    Object add(const Object &object) {
+        showNew(w(), object, "_document.png");
+        return object;
+    }
+    Object add(int parent, int type, const QString &name, const Values &columns) {
+        Database db(database);
+        return add(addObject(db, parent, type, name, columns));
+    }
+    void pack(const QString &package, const QVector<Object> &objects) {
+        DialogAnswers answers({package});
+        gui().btnNewPackage->click();
+        gui().tvKavetta->clearSelection();
+        for (const Object &object : objects) gui().tvKavetta->find(object.id)->setSelected(true);
+        gui().tvPackager->add(*gui().tvKavetta);
+    }
+    QTreeWidgetItem *item(const QString &name, const QTreeWidgetItem *below = nullptr) {
+        for (QTreeWidgetItem *item : gui().tvKavetta->items())
+            if (item->text(0) == name && (!below || item->parent() == below)) return item;
+        qFatal("%s is not in the tree", qPrintable(name));
+    }
+    QVariant read(const QString &sql, const QTreeWidgetItem *item) { return db().value(sql, {{"id", itemId(item)}}); }
+    QString save(const QString &package, const QString &password) {  // and exports it
+        {
+            DialogAnswers answers({password, "ok"});
+            gui().btnPackagerSave->click();
+        }
+        const QString file = folder.filePath(QString(package).remove("._kvpackage") + "._kvpackage");
+        QFile::remove(file);
+        if (!SaveBinDataAs(w(), folder.path() + '/', itemId(item(package)), Entry::Package, package)) qFatal("export");
+        return file;
+    }
+    QVector<Row> stored() {
+        QVector<Row> all;
+        for (const Kind &kind : allKinds()) all += db().rows("select * from " + kind.table);
+        return all + db().rows("select * from TreeviewLog");
+    }
+
+    QTemporaryDir folder;
+};
+
+void Packages::aPartOfTheTreeTravels() {
+    start();
+    const QByteArray red("\0red\xff", 5), blue("\0blue\xff", 6), song("ID3\0song", 8), letter("%PDF letter");
+    const Object anna = add(Root::Contacts, Entry::Contact, "Anna", {{"mcMailAddress", "anna@example.org"}});
+    const Object mail = add(anna.id, Entry::Email, "Minutes", {{"moHTMLBody", "Attached"}, {"moMStatus", "R"}});
+    const Object secret = add(anna.id, Entry::Email, "Between us", {{"moHTMLBody", "Treasure"}});
+    add(mail.id, 210, "letter.pdf", {{"binData", letter}});
+    const Object trip = add(Root::Documents, Entry::Document, "Trip", {});
+    const Object page = add(trip.id, Entry::Document, "Day one", {});
+    const Object first = add(page.id, 503, "red.png", {{"binData", red}});
+    for (int i = 0; i < 9; ++i) add(Root::Images, 503, "Not for others", {{"binData", "Treasure"}});
+    const Object second = add(page.id, 540, "blue.tif", {{"binData", blue}});
+    {
+        const QString html = "<img src=\"cid:%1\" /><img src=\"cid:%2\" />";
+        db().run("update DocObj set docData=:html where docID=:id",
+                 {{"html", html.arg(first.id).arg(second.id)}, {"id", page.id}});
+    }
+    const Object track =
+        add(Root::Tracks, Entry::Track, "Song", {{"toData", song}, {"toFormat", "audio/mpeg,.mp3,401,0"}});
+    const Object meeting = add(Root::TimeItems, Entry::TimeItem, "Meeting", {{"timHTMLBody", "At noon"}});
+    db().run("update TIMObj set timProjectID=timID, timDependsOn=timID");
+    const Object invoice =
+        add(Root::Invoices, Entry::Invoice, "No. 7",
+            {{"invTotal", "12.50"}, {"invTemplateID", page.id}, {"invForMailID", "anna@example.org"}});
+    pack("For Ben", {anna, mail, trip, page, track, meeting, invoice});
+    const QString file = save("For Ben", "to Ben");
+
+    // Ben's numbers are the same, and mean other things.
+    start();
+    for (int i = 0; i < 40; ++i) add(Root::Documents, i % 2 ? Entry::Document : 503, "Ben's own", {});
+    QFile sent(file);
+    QVERIFY(sent.open(QFile::ReadOnly));
+    const QByteArray closed = sent.readAll();
+    QVERIFY(Encrypt::isEncrypted(closed));
+    {
+        DialogAnswers answers({file, "to Bob", "ok", file, "to Ben", "ok"});
+        gui().tvKavetta->setCurrentItem(nullptr);
+        gui().actionImportFiles->trigger();
+        QVERIFY(answers.said[2].contains("Nothing was merged"));
+        gui().actionImportFiles->trigger();
+    }
+    sent.seek(0);
+    QCOMPARE(sent.readAll(), closed);
+    const auto check = [&] {
+        const QTreeWidgetItem *day = item("Day one", item("Trip", gui().tvKavetta->find(Root::New)));
+        const QTreeWidgetItem *redItem = item("red.png", day), *blueItem = item("blue.tif", day);
+        const QString data = "select binData from binObj where binID=:id",
+                      owner = "select binBelongsToID from binObj where binID=:id";
+        QCOMPARE(read(data, redItem).toByteArray(), red);
+        QCOMPARE(read(data, blueItem).toByteArray(), blue);
+        QCOMPARE(read(owner, blueItem).toInt(), itemId(day));
+        QCOMPARE(ScanForCIDs(read("select docData from DocObj where docID=:id", day).toString()),
+                 QStringList({QString::number(itemId(redItem)), QString::number(itemId(blueItem))}));
+        const QTreeWidgetItem *minutes = item("Minutes"), *attached = item("letter.pdf", minutes);
+        QCOMPARE(read(data, attached).toByteArray(), letter);
+        QCOMPARE(read(owner, attached).toInt(), itemId(minutes));
+        QCOMPARE(read("select toData from TrackObj where toID=:id", item("Song")).toByteArray(), song);
+        const QTreeWidgetItem *noon = item("Meeting");
+        QCOMPARE(read("select timProjectID from TIMObj where timID=:id", noon).toInt(), itemId(noon));
+        QCOMPARE(read("select invTemplateID from Invoices where invID=:id", item("No. 7")).toInt(), itemId(day));
+        QCOMPARE(db().value("select count(*) from binObj where binData='Treasure'").toInt(), 0);
+        QCOMPARE(db().value("select count(*) from MailObj").toInt(), 1);
+    };
+    check();
+    QSet<int> numbers;
+    for (const QTreeWidgetItem *item : gui().tvKavetta->items()) numbers << itemId(item);
+    QCOMPARE(numbers.size(), gui().tvKavetta->items().size());
+    while (!gui().tvKavetta->findItems("Ben's own", Qt::MatchExactly | Qt::MatchRecursive).isEmpty()) {
+        gui().tvKavetta->setCurrentItem(item("Ben's own"));
+        KVObject::DeleteObj(w());
+    }
+    check();
+    restart();
+    check();
+}
+
+void Packages::receivedPackagesCanBeChanged() {
+    start();
+    const Object theirs = add(Root::Documents, Entry::Document, "Theirs", {{"docData", "From Anna"}});
+    const Object unwanted = add(Root::Documents, Entry::Document, "Unwanted", {{"docData", "Spam"}});
+    pack("Box", {theirs, unwanted});
+    const QString file = save("Box", "pass");
+
+    start();
+    const Object mine = add(Root::Documents, Entry::Document, "Mine", {{"docData", "From Ben"}});
+    QCOMPARE(mine.id, theirs.id);
+    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(Root::New));
+    w().ImportFiles({file}, false, false);
+    const auto open = [&](const QString &password) {
+        DialogAnswers answers(password == "wrong" ? QStringList{password, "ok"} : QStringList{password});
+        KVObject::GetDataForViewOrPlay(w(), Entry::Package,
+                                       db().value("select binID from binObj where binType=13").toInt());
+    };
+    open("wrong");
+    QVERIFY(!gui().btnPackagerSave->isEnabled() && !gui().btnPackagerMerge->isEnabled());
+    open("pass");
+    QCOMPARE(gui().tvPackager->topLevelItemCount(), 2);
+    gui().tvPackager->setCurrentItem(gui().tvPackager->topLevelItem(1));
+    gui().actionPackagerDeleteTreeItem->trigger();
+    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(mine.id));
+    gui().tvPackager->add(*gui().tvKavetta);
+    {
+        DialogAnswers answers({"cancel"});
+        QVERIFY(!mayLeave(w(), gui().tabPackager));
+    }
+    save("Box._kvpackage", "new");
+    QCOMPARE(db().value("select count(*) from binObj where binType=13").toInt(), 1);
+    open("new");
+    {
+        DialogAnswers answers({"ok"});
+        gui().btnPackagerMerge->click();
+    }
+    const QTreeWidgetItem *merged = gui().tvKavetta->find(Root::New);
+    QCOMPARE(read("select docData from DocObj where docID=:id", item("Theirs", merged)), "From Anna");
+    QCOMPARE(read("select docData from DocObj where docID=:id", item("Mine", merged)), "From Ben");
+    QCOMPARE(db().value("select count(*) from DocObj where docData='Spam'").toInt(), 0);
+}
+
+void Packages::whatCannotBeSavedOrMergedLosesNothing() {
+    start();
+    const Object page = add(Root::Documents, Entry::Document, "Page", {{"docData", "Words"}});
+    pack("Box", {page});
+    save("Box", "pass");
+    {
+        DialogAnswers answers({"pass"});
+        KVObject::GetDataForViewOrPlay(w(), Entry::Package, itemId(item("Box")));
+    }
+    const auto before = stored();
+    const QByteArray path = qgetenv("PATH");
+    {
+        DialogAnswers answers({"ok", "ok", "cancel", "pass", "ok"});
+        w().RecvMailStatTimer.start(1000000);
+        gui().btnPackagerMerge->click();
+        gui().btnPackagerSave->click();
+        w().RecvMailStatTimer.stop();
+        gui().btnPackagerSave->click();
+        qputenv("PATH", folder.path().toLocal8Bit());  // without GnuPG
+        gui().btnPackagerSave->click();
+        qputenv("PATH", path);
+        QVERIFY(answers.said[0].contains("already being received"));
+    }
+    QCOMPARE(stored(), before);
+    QCOMPARE(gui().tvPackager->topLevelItemCount(), 1);
+    QVERIFY(gui().btnPackagerMerge->isEnabled());
+    gui().btnPackagerCancel->click();
+    QCOMPARE(stored(), before);
+    QCOMPARE(gui().tvKavetta->dragDropMode(), QAbstractItemView::DragDrop);
+}
+
+void Packages::strangersFilesOnlyHoldData() {
+    start();
+    const Object page = add(Root::Documents, Entry::Document, "Page", {{"docData", "Words"}});
+    const QString package = folder.filePath("package");
+    writePackage(package, {{{page.id, page.type, 0, page.name, {}}, false}}, database);
+    const auto before = stored();
+    const struct {
+        const char *sql;
+        bool isRefused;
+    } cases[] = {
+        {"drop table TreeItems", true},
+        {"alter table TreeItems rename to T | create view TreeItems as select * from T", true},
+        {"alter table DocObj rename to D | create view DocObj as select * from D", true},
+        {"drop table DocObj | create virtual table DocObj using fts5(docID, docData)", true},
+        {"drop table MailObj", false},
+        {"create trigger T after insert on DocObj begin delete from TreeItems; end", false},
+        {"alter table DocObj add column [x) select 1; drop table DocObj; --] text", false},
+        {"insert into DocObj select * from DocObj | insert into DocObj (docID, docData) values (3, 'root')", false},
+        {"update TreeItems set tiLevel=900, tiType='_0; drop table DocObj', tiBelongsToID=-5", false},
+    };
+    for (const auto &[sql, isRefused] : cases) {
+        const QString file = folder.filePath("hostile");
+        QFile::remove(file);
+        QVERIFY(QFile::copy(package, file));
+        for (const QString &statement : QString(sql).split(" | ")) Database(file).run(statement);
+        if (isRefused) {
+            QVERIFY_EXCEPTION_THROWN(mergePackage(database, file), Failure);
+            QVERIFY2(stored() == before, sql);
+            continue;
+        }
+        const int merged = mergePackage(database, file).value(0).id;
+        QVERIFY2(db().value("select count(*) from DocObj where docID=:id", {{"id", merged}}).toInt() < 2, sql);
+        QCOMPARE(db().value("select count(*) from DocObj where docID=:id", {{"id", page.id}}).toInt(), 1);
+    }
+    const QString nonsense = folder.filePath("nonsense");
+    for (const QByteArray &bytes : {QByteArray(), QByteArray("SQLite format 3\0and more", 24), QByteArray(5000, 'x')}) {
+        writeFile(nonsense, bytes, Existing::Replace);
+        QVERIFY_EXCEPTION_THROWN(mergePackage(database, nonsense), Failure);
+    }
+}
+
+JOURNEY(Packages)
+#include "packages.moc"
