@@ -421,10 +421,6 @@ public slots:
     void on_btnTagMngrSave_clicked(bool = false);
     void on_cbxTagMngrTags_activated(int ItemIdx);
 
-    // Address helpers
-    QString GetCcToList(const QString &AddressList);
-    QString GetFromMailID(const QString &EmailFromID);
-
     // Send command and send-status polling
     void on_btnSendEmail_clicked(bool = false);
     void RepositionSentEmail(int moID);

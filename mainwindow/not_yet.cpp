@@ -7,10 +7,6 @@
 
 static void notYet(KavettaM &w) { w.statusBar()->showMessage("This command is not there yet.", 4000); }
 
-// Address helpers
-QString KavettaM::GetCcToList(const QString &) { return {}; }
-QString KavettaM::GetFromMailID(const QString &) { return {}; }
-
 // Movie streams and movie downloads
 void KavettaM::on_actionWebDownloadFromURL_triggered(bool) { notYet(*this); }
 void KavettaM::on_actionWebDownloadVideo_triggered(bool) { notYet(*this); }
