@@ -115,7 +115,7 @@ void fillShown(KavettaM &w) {
     QTreeWidget *view = inbox ? gui.tvInbox : gui.tvOutbox;
     if (!w.DBOpenWentFine || !view->isVisible() || view->topLevelItemCount() > 0) return;
     inbox ? Mail::ShowInbox(w, Mail::Show::AllMonth) : Mail::ShowOutbox(w, Mail::Show::AllMonth);
-    view->topLevelItem(0)->setExpanded(true);
+    for (int i = 0; i < view->topLevelItemCount(); ++i) view->topLevelItem(i)->setExpanded(true);
 }
 
 }  // namespace
