@@ -159,8 +159,9 @@ void Mails::aSecretIsNeverStoredInTheClear() {
 void Mails::readsWhatASenderHasLocked() {
     start();
     const QString page = "<p>The treasure lies here:</p><img src=\"cid:77\">";
-    const QString message = QString::fromUtf8(*GnuPG::encrypt(page.toUtf8(), "open sesame")).replace("+", "&#43;");
-    const int mail = receive("ann@example.org", "Map", "<pre>" + message + "</pre>", "2024_Mar_07_09:05");
+    QTextDocument message;  // as the mail program stores it: without the lines
+    message.setHtml(QString::fromUtf8(*GnuPG::encrypt(page.toUtf8(), "open sesame")));
+    const int mail = receive("ann@example.org", "Map", message.toHtml(), "2024_Mar_07_09:05");
     addFile(mail, "Map.png", picture(Qt::yellow));
     DialogAnswers answers({"cancel", "wrong", "ok", "open sesame", "open sesame"});
     view(mail);
