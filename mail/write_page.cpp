@@ -294,7 +294,7 @@ std::optional<Mail::Saved> Mail::SaveEmail(KavettaM &w) {
     Database db(w.DBName);
     QVector<Object> added;
     db.transaction([&] { store(w, db, DBID, ownerAmong(db, w, people, added), mail); });
-    for (const Object &contact : added) showNew(w, contact, "_contact.png");
+    for (const Object &contact : added) showNew(w, contact, "_folder.png");
     if (!finishSaving(w, DBID, mail)) return {};
     return Saved{DBID, gui.txtEmailSendSubject->text()};
 }
