@@ -58,7 +58,6 @@ void InternetMgr::probeAtStart(KavettaM &w) {
             if (w.InternetConnection) return setUpWebViews(w);
             w.KVGui.mnuKavetta->setVisible(!w.fullScreen);
             if (!throughProxy) return;
-            QNetworkProxy::setApplicationProxy(QNetworkProxy::DefaultProxy);
             tellOffline(w);
         });
     });
