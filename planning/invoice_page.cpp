@@ -193,6 +193,12 @@ void preview(KavettaM &w, const InvoiceRecord &invoice) {
     gui.txtInvoiceViewer->setProperty(Shown, contents(invoice));
 }
 
+// The preview tells how to make one.
+void askForTemplate(KavettaM &w) {
+    w.KVGui.stabInvoices->setCurrentIndex(2);
+    message(w, 3065);
+}
+
 // False when the user was told why it can't be done.
 bool recalculate(KavettaM &w) {
     InvoiceRecord invoice = readPage(w.KVGui);
@@ -270,7 +276,7 @@ void Invoice::SaveInvoice(KavettaM &w) {
         text.setHtml(tamed(QString::fromUtf8(notes.value_or(""))));
         invoice.invContactData = addressInNotes(text.toPlainText()).value_or(invoice.invContactData);
     }
-    if (invoice.invTemplateID < 0) return message(w, 3065);
+    if (invoice.invTemplateID < 0) return askForTemplate(w);
     if (!saveInvoice(db, invoice))
         throw Failure("This invoice is no longer in the database, so it was not saved. Make a new one to keep it.");
     setOpenObject(gui.stabInvoices, invoice.invID);
@@ -295,7 +301,7 @@ void KavettaM::on_btnInvoiceDelete_clicked(bool) { deleteShown(*this, KVGui.stab
 
 void KavettaM::on_btnInvoiceMailTo_clicked(bool) {
     if (!databaseIsOpen(*this)) return;
-    if (openObject(KVGui.txtInvoiceViewer) < 0) return message(*this, 3065);
+    if (openObject(KVGui.txtInvoiceViewer) < 0) return askForTemplate(*this);
     if (KVGui.txtInvoiceViewer->property(Shown) != contents(readPage(KVGui)) && !recalculate(*this)) return;
     KVTree::WhereAmI(*this);  // the email hangs below the invoice
     const QString number = KVGui.txtCreateInvoiceID->text();
