@@ -162,6 +162,16 @@ private slots:
         QCOMPARE(lines().filter("meanwhile").size(), 2);
     }
 
+    void deletingAnAnswerKeepsTheInvitation() {
+        db().run("insert into TIMObj (timID, timType) values (1001, 9)");
+        add(Root::TimeItems, 1001, "Trip", Entry::TimeItem);
+        tree().setCurrentItem(add(1001, 1001, "Accepted by Ann", Entry::TimeItem));
+        KVObject::DeleteObj(w());
+        QCOMPARE(lines().filter("Ann").size(), 0);
+        QCOMPARE(parentOf(1001), tree().find(Root::TimeItems)->text(0));
+        QCOMPARE(db().value("select count(*) from TIMObj").toInt(), 1);
+    }
+
     void deletingAContactTakesItsMailsAndNothingElse() {
         db().run("insert into MailContacts (mcID, mcType) values (1001, 1)");
         db().run("insert into MailObj (moID, moType, moBelongsToID) values (1002, 2, 1001)");
