@@ -197,7 +197,7 @@ bool mayLeaveAll(KavettaM &w) {
 
 void saveChanged(KavettaM &w) {
     for (const Page &page : pages(w))
-        if (isChanged(page)) page.save(w);
+        if (isChanged(page) && (!page.closes || page.widget->isVisible())) page.save(w);
 }
 
 bool letGo(KavettaM &w, const QSet<int> &objects, PagesThat kind, int refusal) {

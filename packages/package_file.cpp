@@ -32,8 +32,14 @@ void list(Database &db, const Moving &moving) {
     });
 }
 
-void attach(Database &db, const QString &file) {
+// What SQLite advises for files of strangers
+void distrust(Database &db) {
     db.run("pragma trusted_schema = off");
+    db.run("pragma cell_size_check = on");
+}
+
+void attach(Database &db, const QString &file) {
+    distrust(db);
     db.run("attach :file as SourceDB", {{"file", file}});
 }
 
@@ -117,7 +123,7 @@ void copyObjects(Database &db, const Moving &moving, bool renumber) {
 
 QVector<TreeRow> readPackage(const QString &file) {
     Database db(file);
-    db.run("pragma trusted_schema = off");
+    distrust(db);
     if (columnsOf(db, "main", "TreeItems").isEmpty()) throw Failure("This is no package: it has no tree.");
     QVector<TreeRow> rows = readTree(db);
     for (TreeRow &row : rows) row.type = row.type.toInt();
