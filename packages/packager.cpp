@@ -89,6 +89,7 @@ void PackageMngr::CreateNewPackage(KavettaM &w) {
     forgetPackageDB(w);
     gui.tvPackager->clear();
     gui.txtPackagerName->setText(*name);
+    gui.txtPackagerName->setCursorPosition(0);
     arrange(w, Shows::NewPackage);
     showPage(w, gui.tabPackager);
 
