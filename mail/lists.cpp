@@ -6,6 +6,7 @@
 #include "lang/texts.h"
 #include "mail/mail_pages.h"
 #include "mail/mails.h"
+#include "mail/outgoing.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/objects.h"
 #include "tree/removal.h"
@@ -155,6 +156,8 @@ void Mail::connectPages(KavettaM &w) {
         new QShortcut(QKeySequence("Ctrl+Return"), gui.stabEmailSend, nullptr, nullptr, Qt::WidgetWithChildrenShortcut);
     QObject::connect(send, &QShortcut::activated, gui.btnSendEmail, &QPushButton::click);
     gui.btnSendEmail->setToolTip("Ctrl+Return");
+    gui.txtEmailSendCc->setToolTip(
+        QString("To hide the recipients from each other, add %1 here.").arg(HiddenRecipients));
     QObject::connect(gui.txtEmailViewForward, &QLineEdit::returnPressed, gui.btnEmailViewForward, &QPushButton::click);
     for (QTreeWidget *view : {gui.tvInbox, gui.tvOutbox}) {
         QObject::connect(view, &QTreeWidget::itemExpanded, openOnlyChildren);
