@@ -17,7 +17,6 @@ extern "C" void Fetch(const QString &DownloadURL, const QString &tmpFile) {
     QNetworkRequest request{QUrl(DownloadURL)};
     request.setRawHeader("Accept-Encoding", "identity");  // or the length would be that of packed data
     QNetworkReply *reply = network.get(request);
-    reply->setReadBufferSize(1 << 20);  // the disk may be slower
 
     QFile file(tmpFile);
     qint64 received = 0;
