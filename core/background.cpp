@@ -14,15 +14,35 @@
 #include <cerrno>
 #endif
 
+static const QByteArray givenProxy = qgetenv("http_proxy");
+
+void tellMediaLibrary(const QString &proxyAddress) { qputenv("http_proxy", proxyAddress.toUtf8()); }
+
+QProcessEnvironment programEnvironment() {
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.remove("http_proxy");
+    if (!givenProxy.isEmpty()) environment.insert("http_proxy", QString::fromLocal8Bit(givenProxy));
+    return environment;
+}
+
+qint64 startProgram(const QString &program, const QStringList &arguments) {
+    QProcess process;
+    process.setProgram(program);
+    process.setArguments(arguments);
+    process.setWorkingDirectory(GetKavettaPath());
+    process.setProcessEnvironment(programEnvironment());
+    qint64 number = 0;
+    return process.startDetached(&number) ? number : 0;
+}
+
 qint64 startBackground(const QString &program, const QStringList &arguments) {
 #ifdef Q_OS_WIN
     const QString file = GetKavettaPath() + program + ".exe";
 #else
     const QString file = GetKavettaPath() + program;
 #endif
-    qint64 process = 0;
-    if (!QProcess::startDetached(file, arguments, GetKavettaPath(), &process))
-        throw Failure("The program \"" + program + "\" could not be started. Install Kavetta again.");
+    const qint64 process = startProgram(file, arguments);
+    if (!process) throw Failure("The program \"" + program + "\" could not be started. Install Kavetta again.");
     return process;
 }
 

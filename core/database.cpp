@@ -56,7 +56,14 @@ Database::Database(const QString &file, Mode mode) : file(file) {
         QSqlDatabase::removeDatabase(connection);
         fail(reason);
     }
-    if (isReplaced()) {
+    bool replaced = false;
+    try {
+        replaced = isReplaced();
+    } catch (const Failure &) {  // another program has locked it; nobody else would close the connection
+        close();
+        throw;
+    }
+    if (replaced) {
         close();
         throw Failure(
             "Another file has taken the place of this database while it was open, perhaps by a synchronization or a "

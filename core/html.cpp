@@ -319,6 +319,24 @@ private:
 
 QString tamed(const QString &html, Pictures pictures) { return Writer(Reader(html).pieces(), pictures).html(); }
 
+QString tamedText(const QString &text) {
+    constexpr int longest = 5000;
+    QString lines;
+    lines.reserve(text.size());
+    int length = 0;
+    for (const QChar letter : text) {
+        length = letter == '\n' ? 0 : length + 1;
+        const bool isBlank = letter == ' ';
+        if (length > longest && (isBlank || (length > 2 * longest && !letter.isLowSurrogate()))) {
+            lines += '\n';
+            length = isBlank ? 0 : 1;
+            if (isBlank) continue;
+        }
+        lines += letter;
+    }
+    return lines;
+}
+
 QString withTags(const QString &html, const std::function<void(QString &tag)> &change) {
     static const QRegularExpression tag("<[^>]*>");
     QString result;

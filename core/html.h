@@ -16,6 +16,8 @@ enum class Pictures {
 // that doesn't stand in the program itself goes through here before it is set; a page that the editor wrote comes out
 // as it was.
 QString tamed(const QString &html, Pictures pictures = Pictures::Any);
+// Plain text with breaks in lines that are thousands of letters long: Qt would need minutes for one of some megabytes.
+QString tamedText(const QString &text);
 
 // Changes the tags and leaves the words alone. For HTML that Qt wrote, whose words hold neither "<" nor ">".
 QString withTags(const QString &html, const std::function<void(QString &tag)> &change);

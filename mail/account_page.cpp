@@ -104,7 +104,7 @@ void MailAccount::CreateNewMailAccount(KavettaM &w) {
     Database db(w.DBName);
     QString address;
     while (true) {
-        const auto typed = prompt(w, GetMsgText(3086), address);
+        const auto typed = prompt(w, GetMsgText(3086), address, {400, 100}, QLineEdit::Normal, GetMsgText(3085));
         if (!typed) return;
         address = typed->trimmed().toLower();
         if (findAccount(db, address))

@@ -33,6 +33,13 @@ void showPhoto(QLabel *label, const QByteArray &stored) {
     label->setProperty(Stored, stored);
 }
 
+// Cards of other programs bring pictures of any kind.
+QByteArray asPng(const QByteArray &picture) {
+    if (picture.startsWith("\x89PNG")) return picture;
+    QBuffer png;
+    return decodePicture(picture).save(&png, "PNG") ? png.data() : picture;
+}
+
 // All but the notes
 ContactRecord readPage(const Ui_Kavetta &gui) {
     return {.DBID = openObject(gui.tabContacts),
@@ -48,7 +55,7 @@ ContactRecord readPage(const Ui_Kavetta &gui) {
             .CanInsertTIM = gui.chkContactsCanInsertTIM->isChecked(),
             .CanSendEmail = gui.chkContactsCanSendEmail->isChecked(),
             .CanSendChats = gui.chkContactsCanSendChats->isChecked(),
-            .Image = gui.lblContactsImage->property(Stored).toByteArray()};
+            .Image = asPng(gui.lblContactsImage->property(Stored).toByteArray())};
 }
 
 void fillPage(const Ui_Kavetta &gui, const ContactRecord &contact) {
@@ -113,6 +120,7 @@ void Contact::GetContactDataForEdit(KavettaM &w, int DBID) {
 void Contact::CreateNewContact(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
+    showPage(w, gui.tabContacts);
     Database db(w.DBName);
     QString address;
     while (true) {
@@ -134,7 +142,6 @@ void Contact::CreateNewContact(KavettaM &w) {
     gui.tvKavetta->goTo(showNew(w, added, "_folder.png"));
     DB::ReadInMailContacts(w);
 
-    showPage(w, gui.tabContacts);
     fillPage(gui, *readContact(db, added.id));
     gui.txtContactsFirstName->setText(names.first);
     gui.txtContactsLastName->setText(names.last);
@@ -151,7 +158,7 @@ void Contact::SaveContact(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     ContactRecord contact = readPage(gui);
     if (contact.DBID < 0) return message(w, 3002);
-    if (!contact.MailAddress.isEmpty() && !isContactAddress(contact.MailAddress)) {
+    if (contact.MailAddress.contains(',') || contact.MailAddress.contains(';')) {  // which separate addresses
         gui.txtContactsMailAddress->setFocus();
         return message(w, 3096);
     }
@@ -188,11 +195,10 @@ void KavettaM::on_btnContactsChangeImage_clicked(bool) {
     if (path.isEmpty()) return;
     const BusyCursor busy;
     QFile file(path);
-    const QImage photo = file.open(QFile::ReadOnly) ? decodePicture(file.readAll()) : QImage();
-    if (photo.isNull()) throw Failure("\"" + QFileInfo(path).fileName() + "\" is no picture that can be shown.");
-    QBuffer png;
-    photo.save(&png, "PNG");
-    showPhoto(KVGui.lblContactsImage, png.data());
+    const QByteArray photo = file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+    if (decodePicture(photo).isNull())
+        throw Failure("\"" + QFileInfo(path).fileName() + "\" is no picture that can be shown.");
+    showPhoto(KVGui.lblContactsImage, photo);
     KVGui.txtContactsEditor->document()->setModified();  // a photo counts no changes itself
 }
 

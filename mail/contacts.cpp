@@ -56,8 +56,10 @@ QString withoutSeparators(QString name) { return name.remove(',').remove(';'); }
 std::optional<ContactRecord> readContact(Database &db, int DBID) { return read(db, "mcID = :key", DBID); }
 
 std::optional<ContactRecord> GetContactByEmailAddress(Database &db, const QString &EmailAddress) {
+    const QString address = plainAddress(EmailAddress);
+    if (address.isEmpty()) return {};  // as it is for everybody who has only a phone
     // Older databases hold addresses as they were typed.
-    auto contact = read(db, "lower(trim(mcMailAddress)) = :key", plainAddress(EmailAddress));
+    auto contact = read(db, "lower(trim(mcMailAddress)) = :key", address);
     if (contact) contact->NickName = withoutSeparators(contact->NickName);
     return contact;
 }

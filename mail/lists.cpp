@@ -6,6 +6,7 @@
 #include "lang/texts.h"
 #include "mail/mail_pages.h"
 #include "mail/mails.h"
+#include "mail/outgoing.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/objects.h"
 #include "tree/removal.h"
@@ -39,20 +40,20 @@ QHash<QString, QString> namesByAddress(Database &db) {
     QHash<QString, QString> names;
     for (const Row &contact :
          db.rows("select lower(trim(mcMailAddress)), mcNickName from MailContacts order by mcID desc"))
-        names[contact[0].toString()] = contact[1].toString();
+        names[contact[0].toString()] = contact[1].toString().remove(',').remove(';');
     return names;
 }
 
 void fill(KavettaM &w, QTreeWidget *view, const MailList &list, const QString &mails, const QString &timeItems) {
     Database db(w.DBName);
-    const QHash<QString, QString> names = namesByAddress(db);
+    QHash<QString, QString> names = namesByAddress(db);
+    names[""] = list.box == MailList::Inbox ? "Unknown sender" : "Nobody";
     const auto top = [&](const QString &text, const QVector<ListedMail> &rows) {
         auto *item = new QTreeWidgetItem({text});
         item->setData(0, IdRole, -1);
         item->setData(0, TypeRole, -1);
         Groups groups(item);
         for (const ListedMail &mail : rows) {
-            if (mail.address.isEmpty() && list.box == MailList::Inbox) continue;
             auto *row = new QTreeWidgetItem(groups.find(mail, names.value(mail.address.toLower(), mail.address)),
                                             {mail.subject});
             row->setData(0, IdRole, mail.DBID);
@@ -115,7 +116,7 @@ void fillShown(KavettaM &w) {
     QTreeWidget *view = inbox ? gui.tvInbox : gui.tvOutbox;
     if (!w.DBOpenWentFine || !view->isVisible() || view->topLevelItemCount() > 0) return;
     inbox ? Mail::ShowInbox(w, Mail::Show::AllMonth) : Mail::ShowOutbox(w, Mail::Show::AllMonth);
-    view->topLevelItem(0)->setExpanded(true);
+    for (int i = 0; i < view->topLevelItemCount(); ++i) view->topLevelItem(i)->setExpanded(true);
 }
 
 }  // namespace
@@ -155,6 +156,8 @@ void Mail::connectPages(KavettaM &w) {
         new QShortcut(QKeySequence("Ctrl+Return"), gui.stabEmailSend, nullptr, nullptr, Qt::WidgetWithChildrenShortcut);
     QObject::connect(send, &QShortcut::activated, gui.btnSendEmail, &QPushButton::click);
     gui.btnSendEmail->setToolTip("Ctrl+Return");
+    gui.txtEmailSendCc->setToolTip(
+        QString("To hide the recipients from each other, add %1 here.").arg(HiddenRecipients));
     QObject::connect(gui.txtEmailViewForward, &QLineEdit::returnPressed, gui.btnEmailViewForward, &QPushButton::click);
     for (QTreeWidget *view : {gui.tvInbox, gui.tvOutbox}) {
         QObject::connect(view, &QTreeWidget::itemExpanded, openOnlyChildren);

@@ -70,7 +70,7 @@ QString Sanatize(const QString &xData) {
 }
 
 QString GetFromNickName(const Address &sender) {
-    QString name = decodeHeader(sender.name).trimmed();
+    QString name = decodeHeader(sender.name).simplified();  // encoded words can hide line breaks
     if (name.isEmpty()) return sender.address.section('@', 0, 0);
     // An address as a name, perhaps that of somebody else
     if (name.indexOf('@') > 0) name = name.section('@', 0, 0).remove(',').replace('.', ' ');
@@ -376,10 +376,12 @@ void Received::Inbox::storeCalendar(const Mail &mail, int contact) {
     const QString summary = event.summary.trimmed().isEmpty() ? mail.subject : event.summary;
     const QString organizer = event.organizer.isEmpty() ? sender : event.organizer;
     const QString timSubject = QLocale::c().toString(event.start.date(), "yyyy MMM d") + ", " + summary;
-    // Some programs write HTML there.
-    const QString description = Qt::mightBeRichText(event.description)
-                                    ? event.description
-                                    : Qt::convertFromPlainText(event.description, Qt::WhiteSpaceNormal);
+    // Some programs write HTML there. A click in it opens no file, and an answer to it sends none of the user's
+    // pictures.
+    const QString description =
+        Qt::mightBeRichText(event.description)
+            ? withReferences(ApplyFontReplacement(tamed(event.description, Pictures::Enclosed), {}), {})
+            : Qt::convertFromPlainText(event.description, Qt::WhiteSpaceNormal);
     const QDateTime sent = message.date.isValid() ? message.date : QDateTime::currentDateTime();
     const int id = newID();
     db.insert("TIMObj", {{"timID", id},

@@ -89,6 +89,7 @@ void Mail::ReceiveMail(KavettaM &w) {
     const QTreeWidgetItem *current = gui.tvKavetta->currentItem();
     const int chosen = current ? itemId(current) : -1;
     KVTree::SaveTreeWidget(w);  // the program adds the new mails to it
+    if (current) KVTree::CollapseAll(w);
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, chosen)) {
         gui.tvKavetta->setCurrentItem(item);
         gui.tvKavetta->scrollToItem(item);

@@ -103,7 +103,7 @@ ContactRecord readCard(const QString &card) {
     each("URL", [&](const Property &property) { note({}, text(property)); });
 
     const std::pair<const char *, const char *> phones[] = {
-        {"", "<b>Phone:</b> "}, {"WORK", "<b>Work:</b> "}, {"CELL", "<b>Mobile:</b> "}, {"HOME", "<b>Private:</b> "}};
+        {"", "<b>Phone:</b>"}, {"WORK", "<b>Work:</b>"}, {"CELL", "<b>Mobile:</b>"}, {"HOME", "<b>Private:</b> "}};
     for (const auto &[kind, caption] : phones)
         each("TEL", [&, kind = QString(kind), caption = caption](const Property &property) {
             QString itsKind;

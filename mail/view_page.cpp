@@ -103,7 +103,7 @@ bool Mail::GetMailDataForView(KavettaM &w, int DBID) {
 
     const int shortestPage = 26;
     if (stored->size() < shortestPage) {
-        gui.txtEmailViewer->setPlainText(mail->moTextBody);
+        gui.txtEmailViewer->setPlainText(tamedText(mail->moTextBody));
     } else {
         QTextDocument *document = gui.txtEmailViewer->document();
         document->addResource(QTextDocument::ImageResource, QUrl(placeHolder), placeHolderImage());

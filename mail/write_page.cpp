@@ -72,7 +72,7 @@ struct Text {
 std::optional<Text> readText(KavettaM &w, const MailRecord &mail) {
     Text text{mail.moHTMLBody.trimmed(), mail.moTextBody.trimmed()};
     const int shortestPage = 25;
-    if (text.html.size() < shortestPage && text.plain.size() > 1) return Text{{}, text.plain};
+    if (text.html.size() < shortestPage && text.plain.size() > 1) return Text{{}, tamedText(text.plain)};
     const QByteArray stored = text.html.toUtf8();
     text.encrypted = Encrypt::isEncrypted(stored) || Decrypt::holdsPGPMessage(text.html);
     const auto decrypted = Decrypt::DecryptData(w, stored);
@@ -294,7 +294,7 @@ std::optional<Mail::Saved> Mail::SaveEmail(KavettaM &w) {
     Database db(w.DBName);
     QVector<Object> added;
     db.transaction([&] { store(w, db, DBID, ownerAmong(db, w, people, added), mail); });
-    for (const Object &contact : added) showNew(w, contact, "_contact.png");
+    for (const Object &contact : added) showNew(w, contact, "_folder.png");
     if (!finishSaving(w, DBID, mail)) return {};
     return Saved{DBID, gui.txtEmailSendSubject->text()};
 }

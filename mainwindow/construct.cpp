@@ -17,6 +17,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/web.h"
 
 namespace {
 
@@ -236,6 +237,7 @@ KavettaM::KavettaM() {
     KVGui.setupUi(this);
     SetLang(*this);
     setIcons(this);
+    prepareWebViews(KVGui);
     setTexts(*this);
     for (auto *editor : findChildren<QTextEdit *>()) {
         editor->setDocument(new RichText(editor));

@@ -3,6 +3,7 @@
 #include <QTimer>
 #include <QUrl>
 
+#include "core/background.h"
 #include "core/paths.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -31,8 +32,7 @@ QString databaseArgument() {
 // What the first look at the window need not wait for.
 void startLater(KavettaM &w) {
     InternetMgr::SetProxy(w);
-    // The media library follows this variable. Programs that are started later see it too, so it holds no password.
-    if (!w.VLCProxy.isEmpty()) qputenv("http_proxy", QUrl(w.MovieDLProxy).toEncoded(QUrl::RemoveUserInfo));
+    if (!w.MovieDLProxy.isEmpty()) tellMediaLibrary(w.MovieDLProxy);
     w.VLCPlayer = Player::create();
     w.flgVLCFound = w.VLCPlayer != nullptr;
     if (w.flgVLCFound) {

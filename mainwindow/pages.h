@@ -28,6 +28,7 @@ struct Page {
     void (*clear)(KavettaM &) = nullptr;  // what still tells of the object when all texts, fields and boxes are empty
     QVector<QWidget *> besides = {};      // fields that are no part of the object
     QVector<QWidget *> lists = {};        // combo boxes and lists whose rows belong to it, whichever is chosen
+    bool closes = false;                  // saving ends the work on it, so that Ctrl+S elsewhere doesn't save it
 };
 
 class HoldsObject {

@@ -13,6 +13,30 @@
 
 std::array<QWebEngineView *, 4> webViews(const Ui_Kavetta &gui) { return {gui.wkit1, gui.wkit2, gui.wkit3, gui.wkit4}; }
 
+// There are no further windows: a link that asks for one opens on the same page.
+class WebPage : public QWebEnginePage {
+public:
+    using QWebEnginePage::QWebEnginePage;
+
+private:
+    QWebEnginePage *createWindow(WebWindowType type) override {
+        if (type != WebBrowserTab && type != WebBrowserBackgroundTab) return nullptr;
+        auto *window = new QWebEnginePage(profile(), this);  // only to learn the address
+        connect(window, &QWebEnginePage::urlChanged, this, [this, window](const QUrl &address) {
+            window->deleteLater();
+            load(address);
+        });
+        return window;
+    }
+};
+
+void prepareWebViews(const Ui_Kavetta &gui) {
+    for (QWebEngineView *view : webViews(gui)) view->setPage(new WebPage(view));
+    // An empty page has no name, and its tab must be seen all the same.
+    for (int tab = 0; tab < gui.stabWeb->count(); ++tab)
+        gui.stabWeb->setTabIcon(tab, QIcon("images/treeview/_web.png"));
+}
+
 std::pair<int, QWebEngineView *> KavettaM::GetActiveWeb() {
     const int page = qBound(0, KVGui.stabWeb->currentIndex(), 3);
     return {page, webViews(KVGui)[page]};
@@ -42,7 +66,8 @@ void KavettaM::WebLinkHovered(const QString &strHyperlink) {
 void KavettaM::on_actionWebOpenLink_triggered(bool) { showOnWebPage(*this, CurrentWeblink); }
 
 void KavettaM::on_actionWebGotoURL_triggered(bool) {
-    if (const auto address = prompt(*this, GetMsgHTML(3154), "http://www.")) showOnWebPage(*this, *address);
+    if (const auto address = prompt(*this, GetMsgHTML(3154), "http://www."))
+        showOnWebPage(*this, QUrl::fromUserInput(*address));
 }
 
 void KavettaM::on_actionWebPageBack_triggered(bool) { GetActiveWeb().second->back(); }

@@ -16,6 +16,11 @@ static void showPaused(KavettaM &w, bool paused) {
         button->setText(paused ? "Resume" : "Pause");
 }
 
+static void showStart(KavettaM &w) {
+    showPaused(w, false);
+    for (QSlider *position : {w.KVGui.TrackTimeSlider, w.KVGui.MovieTimeSlider}) position->setValue(0);
+}
+
 // Films whose windows were closed
 static void removePlayed(KavettaM &w) {
     for (const qint64 process : w.MoviesPlaying.keys()) {
@@ -38,7 +43,7 @@ void playHere(KavettaM &w, const QString &type, const QString &media) {
     w.TrackFile = type == "track" ? media : QString();
     w.NowPlayingType = type;
     w.KVGui.lblOnlineRadioNowPlaying->setText(type == "radiostream" ? "Connecting…" : "Nothing is playing");
-    showPaused(w, false);
+    showStart(w);
     w.VLCTimer.start();
 }
 
@@ -67,8 +72,7 @@ void stopPlaying(KavettaM &w) {
     w.VLCTimer.stop();
     if (w.flgVLCFound) w.VLCPlayer->stop();
     w.KVGui.lblOnlineRadioNowPlaying->setText("Nothing is playing");
-    showPaused(w, false);
-    for (QSlider *position : {w.KVGui.TrackTimeSlider, w.KVGui.MovieTimeSlider}) position->setValue(0);
+    showStart(w);
 }
 
 bool isPlaying(KavettaM &w) {

@@ -98,9 +98,9 @@ static QString kindInQueue(int type) {
     return type == Entry::MovieStream ? "Bookmark" : "";
 }
 
-// The item, or all that can be played below it: an album, a folder of films.
+// The item, or all that can be played below it: an album, a folder of films, all tracks.
 static void queue(const Ui_Kavetta &gui, const QTreeWidgetItem *item) {
-    const QString kind = kindInQueue(itemType(item));
+    const QString kind = isRoot(itemId(item)) ? QString() : kindInQueue(itemType(item));
     if (!kind.isEmpty()) return addEntry(gui, {kind + ": " + item->text(0), kind, itemId(item)});
     for (int i = 0; i < item->childCount(); ++i) queue(gui, item->child(i));
 }

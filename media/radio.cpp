@@ -44,16 +44,15 @@ static void open(KavettaM &w, int DBID) {
     if (RadioStream::GetOnlineRadioStream(w, DBID)) RadioStream::PlayStream(w);
 }
 
-static Object addStation(KavettaM &w, int parent, const QString &name, const QString &address) {
+static Object addStation(KavettaM &w, int parent, const QString &name, const Values &columns) {
     Database db(w.DBName);
-    return addObject(db, parent, Entry::RadioStream, name,
-                     {{"orsBelongsToID", Root::Streams}, {"orsStreamURL", address}});
+    return addObject(db, parent, Entry::RadioStream, name, Values{{"orsBelongsToID", Root::Streams}} + columns);
 }
 
 // A list of stations as radio stations offer them: the first one becomes a station of its own below it.
 static void openList(KavettaM &w, int DBID) {
     const auto [name, address] = w.GetRadioStreamMetaData(DBID);
-    const Object station = addStation(w, DBID, name, address);
+    const Object station = addStation(w, DBID, name, {{"orsStreamURL", address}});
     showNew(w, station, "_multimedia.png");
     open(w, station.id);
 }
@@ -66,9 +65,12 @@ void RadioStream::CreateNewRadioStream(KavettaM &w) {
     const auto name = prompt(w, GetMsgText(3059).toHtmlEscaped());
     if (!name) return;
     const Ui_Kavetta &gui = w.KVGui;
-    const Object station = addStation(w, parentOfNew(w), *name, "");
+    const Object station = addStation(
+        w, parentOfNew(w), *name, {{"orsStreamURL", "http://"}, {"orsPlayListURL", "http://"}, {"orsNotes", *name}});
     showNew(w, station, "_multimedia.png");
     show(w, station.id);
+    for (QLineEdit *address : {gui.txtOnlineRadioStreamURL, gui.txtOnlineRadioPlayListURL}) address->clear();
+    gui.txtOnlineRadioNotes->clear();
     Edit::EnforceFontSettings(w, gui.txtOnlineRadioNotes);
     setOpenObject(gui.stabOnlineRadioStreams, openObject(gui.stabOnlineRadioStreams));
     gui.txtOnlineRadioStreamURL->setFocus();
@@ -79,7 +81,7 @@ bool RadioStream::GetOnlineRadioStream(KavettaM &w, int DBID) { return showMedia
 void RadioStream::SaveRadioStream(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     if (openObject(gui.stabOnlineRadioStreams) < 0 && isChanged(w, gui.stabOnlineRadioStreams)) {
-        const Object station = addStation(w, parentOfNew(w), gui.txtOnlineRadioStreamName->text(), "");
+        const Object station = addStation(w, parentOfNew(w), gui.txtOnlineRadioStreamName->text(), {});
         showNew(w, station, "_multimedia.png");
         setOpenObject(gui.stabOnlineRadioStreams, station.id);
     }
@@ -89,8 +91,7 @@ void RadioStream::SaveRadioStream(KavettaM &w) {
 void RadioStream::PlayStream(KavettaM &w) {
     if (!playerIsThere(w)) return;
     const QString address = w.KVGui.txtOnlineRadioStreamURL->text().trimmed();
-    w.VLCPlayer->stop();
-    if (address.indexOf("://") > 0) playHere(w, "radiostream", address);
+    address.indexOf("://") > 0 ? playHere(w, "radiostream", address) : stopPlaying(w);
 }
 
 std::pair<QString, QString> KavettaM::GetRadioStreamMetaData(int DBID) {

@@ -1,6 +1,5 @@
 #include "media/recording.h"
 
-#include <QNetworkProxy>
 #include <QNetworkReply>
 
 // A whole night still fits into one track, and the track into the database.
@@ -8,7 +7,6 @@ constexpr int longestTrack = 400 << 20;
 
 Recording::Recording(const QString &address, const std::function<QString()> &title, QObject *parent)
     : QObject(parent), title(title), titleBefore(title()) {
-    network.setProxy(QNetworkProxy::NoProxy);
     network.setTransferTimeout(30000);  // a station that falls silent for so long has ended
     QNetworkRequest request(QUrl::fromUserInput(address.trimmed()));
     request.setAttribute(QNetworkRequest::RedirectPolicyAttribute, QNetworkRequest::NoLessSafeRedirectPolicy);

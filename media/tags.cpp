@@ -231,7 +231,10 @@ template <class File>
 static TrackTags tagsOf(File &file) {
     try {
         const Reader tag(file);
-        return {tag.text("performer"), tag.text("title"), tag.text("album"), tag.text("genre"), tag.text("comment")};
+        // A comment becomes the notes of the track, where a stranger's HTML could lead to files of the user's.
+        const QString comment = tag.text("comment");
+        return {tag.text("performer"), tag.text("title"), tag.text("album"), tag.text("genre"),
+                comment.contains('<') ? comment.toHtmlEscaped() : comment};
     } catch (const std::exception &) {
         return {};
     }

@@ -4,6 +4,7 @@
 #include <QProcess>
 #include <QStandardPaths>
 
+#include "core/background.h"
 #include "core/paths.h"
 
 namespace {
@@ -42,6 +43,7 @@ std::optional<QByteArray> run(const QStringList &command, const QByteArray &inpu
     file.close();
 
     QProcess gpg;
+    gpg.setProcessEnvironment(programEnvironment());
     gpg.start(program(), command + alone +
                              QStringList{"--batch", "--no-tty", "--yes", "--cipher-algo", "AES256", "--pinentry-mode",
                                          "loopback", "--passphrase-fd", "0", "--output", result.name, source.name});

@@ -1,5 +1,6 @@
 #include "packages/package_file.h"
 
+#include "core/html.h"
 #include "core/ids.h"
 #include "core/kinds.h"
 #include "core/objects.h"
@@ -32,8 +33,14 @@ void list(Database &db, const Moving &moving) {
     });
 }
 
-void attach(Database &db, const QString &file) {
+// What SQLite advises for files of strangers
+void distrust(Database &db) {
     db.run("pragma trusted_schema = off");
+    db.run("pragma cell_size_check = on");
+}
+
+void attach(Database &db, const QString &file) {
+    distrust(db);
     db.run("attach :file as SourceDB", {{"file", file}});
 }
 
@@ -85,16 +92,19 @@ void copyRows(Database &db, const Kind &kind, bool renumber) {
            {{"kind", kind.table}});
 }
 
-// The new rows' references follow the objects that came along.
+// The new rows' references follow the objects that came along. All others would mean objects of this database, whose
+// pictures the text would show and a forwarded mail send out.
 void rewriteTexts(Database &db, const Kind &kind, qint64 lastBefore, const QHash<int, int> &newIDs) {
     for (const QString &column : kind.alsoHtml + QStringList(kind.html)) {
         if (column.isEmpty()) continue;
         const QString found = "select rowid from main.%1 where rowid > :last and instr(%2, 'cid:') > 0",
                       read = "select %2 from main.%1 where rowid = :row",
                       write = "update main.%1 set %2 = :html where rowid = :row";
+        const QSet<int> arrived(newIDs.keyBegin(), newIDs.keyEnd());
         for (const Row &row : db.rows(found.arg(kind.table, column), {{"last", lastBefore}})) {
             const QVariant html = db.value(read.arg(kind.table, column), {{"row", row[0]}});
-            const QString text = rewriteReferences(QString::fromUtf8(html.toByteArray()), newIDs);
+            const QString given = tamed(QString::fromUtf8(html.toByteArray()));
+            const QString text = rewriteReferences(keepReferences(given, arrived), newIDs);
             const bool isText = html.type() == QVariant::String;
             db.run(write.arg(kind.table, column), {{"html", isText ? QVariant(text) : text.toUtf8()}, {"row", row[0]}});
         }
@@ -117,7 +127,7 @@ void copyObjects(Database &db, const Moving &moving, bool renumber) {
 
 QVector<TreeRow> readPackage(const QString &file) {
     Database db(file);
-    db.run("pragma trusted_schema = off");
+    distrust(db);
     if (columnsOf(db, "main", "TreeItems").isEmpty()) throw Failure("This is no package: it has no tree.");
     QVector<TreeRow> rows = readTree(db);
     for (TreeRow &row : rows) row.type = row.type.toInt();

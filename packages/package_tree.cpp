@@ -44,7 +44,6 @@ static void copyBranch(const QTreeWidgetItem *item, QTreeWidgetItem *parent, int
         const bool isMail = itemType(item) == Entry::Contact && itemType(child) == Entry::Email;
         if (!isMail || child->isSelected()) copyBranch(child, copy, copy->childCount(), packed);
     }
-    copy->setExpanded(true);
 }
 
 void PackageTree::add(const ObjectTree &objects, QTreeWidgetItem *parent, int index) {
@@ -65,6 +64,7 @@ void PackageTree::add(const ObjectTree &objects, QTreeWidgetItem *parent, int in
         copyBranch(item, parent, index, packed);
         index += parent->childCount() - before;
     }
+    expandAll();  // nothing goes along unseen
 }
 
 void PackageTree::dragEnterEvent(QDragEnterEvent *event) {

@@ -29,7 +29,8 @@ const HoldsObject packager([](const Ui_Kavetta &gui) -> Page {
             .title = gui.txtPackagerName,
             .save = PackageMngr::SavePackage,
             .clear = PackageMngr::CancelPackage,
-            .lists = {gui.tvPackager}};
+            .lists = {gui.tvPackager},
+            .closes = true};
 });
 
 const Opens packages({Entry::Package}, PackageMngr::GetPackage);
@@ -88,6 +89,7 @@ void PackageMngr::CreateNewPackage(KavettaM &w) {
     forgetPackageDB(w);
     gui.tvPackager->clear();
     gui.txtPackagerName->setText(*name);
+    gui.txtPackagerName->setCursorPosition(0);
     arrange(w, Shows::NewPackage);
     showPage(w, gui.tabPackager);
 
@@ -134,6 +136,13 @@ void PackageMngr::SavePackage(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
     if (w.RecvMailStatTimer.isActive()) return message(w, 3091);  // the tree is in its hands
     if (!QFile::exists(templateFile())) return message(w, 3099);
+    const QVector<PackageItem> items = gui.tvPackager->contents();
+    for (const Page &page : pages(w)) {  // what the user has just written goes along
+        const auto isOnPage = [&](const PackageItem &item) {
+            return !item.isReceived && item.row.id == openObject(page.widget);
+        };
+        if (std::any_of(items.begin(), items.end(), isOnPage) && !mayLeave(w, page.widget)) return;
+    }
     const PausedTimers pause(w);
     const bool hasPassword = w.PasswdPublic != "PasswdDidNotMatch";
     const auto password = hasPassword ? w.PasswdPublic : prompt(w, GetMsgHTML(9170));
@@ -147,7 +156,7 @@ void PackageMngr::SavePackage(KavettaM &w) {
         const BusyCursor busy;
         const QString file = CreateTempFile("_tmpKV_DBData_", "._kvpackage");
         const auto remove = qScopeGuard([&] { QFile::remove(file); });
-        writePackage(file, gui.tvPackager->contents(), w.DBName, w.PackageDB);
+        writePackage(file, items, w.DBName, w.PackageDB);
         const QByteArray plain = readWholeFile(file), closed = Encrypt::EncryptData(w, plain, *password);
 
         const QString now = timeStamp();

@@ -1,4 +1,7 @@
+#include <QRegularExpression>
+
 #include "core/database.h"
+#include "core/html.h"
 #include "core/references.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
@@ -8,15 +11,25 @@
 
 static const QString begin = "-----BEGIN PGP MESSAGE-----", end = "-----END PGP MESSAGE-----";
 
+// The message as GnuPG reads it. On its way through HTML it has lost its lines, which a blank stands for now.
+static QByteArray inLines(const QString &messageHtml) {
+    static const QRegularExpression space("\\s+");
+    const int shortestFullLine = 60;
+    const QStringList words = wordsOf(messageHtml).remove(begin).remove(end).split(space, Qt::SkipEmptyParts);
+    const auto isData = [&](const QString &word) { return word.size() >= shortestFullLine; };
+    const int data = int(std::find_if(words.begin(), words.end(), isData) - words.begin());  // behind "Version: ..."
+    return (begin + "\n\n" + words.mid(data).join('\n') + '\n' + end + '\n').toUtf8();
+}
+
 bool Decrypt::holdsPGPMessage(const QString &HTMLBody) { return HTMLBody.contains(begin); }
 
 std::optional<QString> Decrypt::DecryptPGPMessage(KavettaM &w, int moID, const QString &HTMLBody) {
     const int from = HTMLBody.indexOf(begin), to = HTMLBody.indexOf(end);
     if (to <= 0) return HTMLBody;
-    const QString message = HTMLBody.mid(from, qMax(0, to + end.size() - from)).replace("&#43;", "+");
+    const QString message = HTMLBody.mid(from, qMax(0, to + end.size() - from));
     const auto password = prompt(w, GetMsgText(3055), {}, {400, 100}, QLineEdit::Password, GetMsgText(3054));
     if (!password) return HTMLBody;
-    const auto plain = GnuPG::decrypt(message.toUtf8(), *password);
+    const auto plain = GnuPG::decrypt(inLines(message), *password);
     if (!plain) {
         messageHtml(w, GetMsgText(3056));
         return {};

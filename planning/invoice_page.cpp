@@ -195,6 +195,12 @@ void preview(KavettaM &w, const InvoiceRecord &invoice) {
     gui.txtInvoiceViewer->setProperty(Shown, contents(invoice));
 }
 
+// The preview tells how to make one.
+void askForTemplate(KavettaM &w) {
+    w.KVGui.stabInvoices->setCurrentIndex(2);
+    message(w, 3065);
+}
+
 // False when the user was told why it can't be done.
 bool recalculate(KavettaM &w) {
     InvoiceRecord invoice = readPage(w.KVGui);
@@ -281,7 +287,7 @@ void Invoice::SaveInvoice(KavettaM &w) {
     const InvoiceRecord invoice = readPage(w.KVGui);
     if (invoice.invID < 0) return message(w, 3002);
     if (invoice.invForMailID.isEmpty()) return message(w, 3004);
-    if (invoice.invTemplateID < 0) return message(w, 3065);
+    if (invoice.invTemplateID < 0) return askForTemplate(w);
     keep(w);
 }
 
@@ -304,7 +310,7 @@ void KavettaM::on_btnInvoiceDelete_clicked(bool) { deleteShown(*this, KVGui.stab
 
 void KavettaM::on_btnInvoiceMailTo_clicked(bool) {
     if (!databaseIsOpen(*this)) return;
-    if (openObject(KVGui.txtInvoiceViewer) < 0) return message(*this, 3065);
+    if (openObject(KVGui.txtInvoiceViewer) < 0) return askForTemplate(*this);
     if (KVGui.txtInvoiceViewer->property(Shown) != contents(readPage(KVGui)) && !recalculate(*this)) return;
     KVTree::WhereAmI(*this);  // the email hangs below the invoice
     const QString number = KVGui.txtCreateInvoiceID->text();

@@ -65,6 +65,7 @@ void fillPage(KavettaM &w, const TimeItem &item) {
         if (const int account = gui.cbxTIMSender->findData(own, TypeRole); account >= 0)
             gui.cbxTIMSender->setCurrentIndex(account);
     gui.txtTIMSubject->setText(item.timSubject);
+    gui.txtTIMSubject->home(false);  // of a long one, the beginning shows
     gui.calTIMEdit->setSelectedDate(item.starts.date());
     enter(gui.dteTIMStarts, item.starts);  // the end goes along, so it comes afterwards
     enter(gui.dteTIMEnds, item.ends);

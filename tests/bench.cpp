@@ -14,6 +14,8 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/objects.h"
 #include "mainwindow/pages.h"
+#include "packages/package_file.h"
+#include "packages/packager.h"
 #include "tests/mail_provider.h"
 #include "tree/removal.h"
 #include "tree/search.h"
@@ -120,6 +122,24 @@ static void receive(const QString &file) {
     });
 }
 
+// 5,000 pages that show a picture each
+static void pack(const QString &file, const QString &DBName) {
+    const QString words = "<p>The quick brown fox jumps over the lazy dogs, and the dogs sleep on.</p>\n";
+    QVector<PackageItem> items;
+    Database db(DBName);
+    db.transaction([&] {
+        for (int i = 0; i < 5000; ++i) {
+            const Object page = addObject(db, Root::Documents, Entry::Document, "Page " + QString::number(i));
+            const Object picture = addObject(db, page.id, 503, "Picture", {{"binData", QByteArray(2000, char(i))}});
+            const QString html = QString("<img src=\"cid:%1\" />").arg(picture.id) + words.repeated(20);
+            db.run("update DocObj set docData = :html where docID = :id", {{"html", html}, {"id", page.id}});
+            for (const Object &object : {page, picture})
+                items << PackageItem{{object.id, object.type, object.id == page.id ? 0 : 1, object.name, {}}, false};
+        }
+    });
+    writePackage(file, items, DBName);
+}
+
 int main(int argc, char **argv) {
     QApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
     QApplication application(argc, argv);
@@ -180,6 +200,23 @@ int main(int argc, char **argv) {
               sqlite3(copy, {}, {},
                       {"begin; delete from binObj where binID" + owned + "; delete from DocObj where docID" + owned +
                        "; delete from TreeviewLog where tlType" + owned + "; commit;"});
+          }));
+
+    printf("A package of 10,000 objects\n");
+    const QString package = folder.filePath("package"), sender = folder.filePath("sender.db"),
+                  receiver = folder.filePath("receiver.db");
+    for (const QString &file : {package, receiver, sender, copy}) {
+        QFile::remove(file);
+        if (file != package) createDatabaseFromTemplate(file);
+    }
+    pack(package, sender);
+    show(receiver);
+    print("  merged", milliseconds([&] { PackageMngr::MergePackage(w, package); }));
+    print("  sqlite3 copies the rows", milliseconds([&] {
+              QString copying = "attach '" + package + "' as package; begin; ";
+              for (const char *table : {"DocObj", "binObj", "TreeItems"})
+                  copying += QString("insert into %1 select * from package.%1; ").arg(table);
+              sqlite3(copy, {}, {}, {copying + "commit;"});
           }));
 
     printf("A tree of 100,000 objects\n");

@@ -22,6 +22,7 @@ private slots:
     void textReadsNoFile();
     void textKeepsNobodyWaiting_data();
     void textKeepsNobodyWaiting();
+    void plainTextKeepsNobodyWaiting();
     void goodTextStays();
     void takenOverTextFetchesNothing();
     void pictures();
@@ -130,6 +131,19 @@ void Hostile::textKeepsNobodyWaiting() {
     const double seconds = double(clock() - begin) / CLOCKS_PER_SEC;
     QVERIFY2(seconds < 2, qPrintable(QString::number(seconds)));
     QVERIFY(editor.toPlainText().contains("Word") || editor.toPlainText().contains("words"));
+}
+
+void Hostile::plainTextKeepsNobodyWaiting() {
+    QTextEdit editor;
+    editor.resize(800, 600);
+    const clock_t begin = clock();
+    for (const char *word : {"Word", "Word "}) {
+        editor.setPlainText(tamedText(QString(word).repeated(500'000)));
+        editor.grab();
+        QCOMPARE(editor.toPlainText().count("Word"), 500'000);
+    }
+    QVERIFY(clock() - begin < 2 * CLOCKS_PER_SEC);
+    QCOMPARE(tamedText("one\ntwo  three "), QString("one\ntwo  three "));
 }
 
 void Hostile::goodTextStays() {

@@ -159,8 +159,9 @@ void Mails::aSecretIsNeverStoredInTheClear() {
 void Mails::readsWhatASenderHasLocked() {
     start();
     const QString page = "<p>The treasure lies here:</p><img src=\"cid:77\">";
-    const QString message = QString::fromUtf8(*GnuPG::encrypt(page.toUtf8(), "open sesame")).replace("+", "&#43;");
-    const int mail = receive("ann@example.org", "Map", "<pre>" + message + "</pre>", "2024_Mar_07_09:05");
+    QTextDocument message;  // as the mail program stores it: without the lines
+    message.setHtml(QString::fromUtf8(*GnuPG::encrypt(page.toUtf8(), "open sesame")));
+    const int mail = receive("ann@example.org", "Map", message.toHtml(), "2024_Mar_07_09:05");
     addFile(mail, "Map.png", picture(Qt::yellow));
     DialogAnswers answers({"cancel", "wrong", "ok", "open sesame", "open sesame"});
     view(mail);
@@ -247,18 +248,22 @@ void Mails::listsByDayAndPerson() {
         ann.NickName = "Ann";
         ann.MailAddress = "Ann@example.org";
         AddContact(database, ann);
+        AddContact(database, {.NickName = "Grandma, who has only a phone"});
     }
     for (const auto &[from, minute] : std::initializer_list<std::pair<const char *, int>>{
              {"ann@example.org", 1}, {"bob@example.org", 2}, {"ann@example.org", 3}, {"bob@example.org", 4}})
         receive(from, QString("Mail %1").arg(minute), "", QString("2024_Mar_07_09:0%1").arg(minute));
+    const int anonymous = receive("", "From a scanner", "", "2024_Mar_07_09:05");
     const int last = receive("ann@example.org", "Next day", "<p>Read me, I am a mail.</p>", "2024_Mar_08_09:00");
     receive("ann@example.org", "Later", "", "2024_Apr_08_09:00");
     gui().dteSearchInbox->setDate({2024, 3, 8});
     QCOMPARE(tell(gui().tvInbox), "Received emails\n2024\nMar\n08\nAnn\nNext day\nTime items\n");
     gui().btnEmailInboxShowAll->click();
     QCOMPARE(tell(gui().tvInbox),
-             "Received emails\n2024\nMar\n07\nAnn\nMail 1\nMail 3\nbob@example.org\nMail 2\nMail 4\n08\nAnn\nNext "
-             "day\nTime items\n");
+             "Received emails\n2024\nMar\n07\nAnn\nMail 1\nMail 3\nbob@example.org\nMail 2\nMail 4\n"
+             "Unknown sender\nFrom a scanner\n08\nAnn\nNext day\nTime items\n");
+    view(anonymous);
+    QCOMPARE(gui().txtEmailViewFrom->text(), "");
 
     gui().txtSearchInbox->setText("next");
     QTest::keyClick(gui().txtSearchInbox, Qt::Key_Return);

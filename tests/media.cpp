@@ -215,7 +215,7 @@ void Media::theQueuePlaysInTurn() {
     }
     {
         DialogAnswers answers({"ok", "Evening"});
-        gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(Root::Contacts));
+        gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(Root::Tracks));  // nothing is in it
         gui().actionAddTrackToQueue->trigger();
         QVERIFY(answers.said[0].contains("can't be added"));
         gui().btnSavePlaylist->click();

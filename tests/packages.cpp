@@ -41,9 +41,9 @@ private:
         qFatal("%s is not in the tree", qPrintable(name));
     }
     QVariant read(const QString &sql, const QTreeWidgetItem *item) { return db().value(sql, {{"id", itemId(item)}}); }
-    QString save(const QString &package, const QString &password) {  // and exports it
+    QString save(const QString &package, const QString &password, const QStringList &first = {}) {  // and exports it
         {
-            DialogAnswers answers({password, "ok"});
+            DialogAnswers answers(first + QStringList{password, "ok"});
             gui().btnPackagerSave->click();
         }
         const QString file = folder.filePath(QString(package).remove("._kvpackage") + "._kvpackage");
@@ -141,7 +141,10 @@ void Packages::receivedPackagesCanBeChanged() {
     const Object theirs = add(Root::Documents, Entry::Document, "Theirs", {{"docData", "From Anna"}});
     const Object unwanted = add(Root::Documents, Entry::Document, "Unwanted", {{"docData", "Spam"}});
     pack("Box", {theirs, unwanted});
-    const QString file = save("Box", "pass");
+    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(theirs.id));
+    KVObject::EditObj(w(), false);
+    gui().txtDocEditor->append("with love");
+    const QString file = save("Box", "pass", {"save"});  // the page, as it has just been written
 
     start();
     const Object mine = add(Root::Documents, Entry::Document, "Mine", {{"docData", "From Ben"}});
@@ -173,7 +176,8 @@ void Packages::receivedPackagesCanBeChanged() {
         gui().btnPackagerMerge->click();
     }
     const QTreeWidgetItem *merged = gui().tvKavetta->find(Root::New);
-    QCOMPARE(read("select docData from DocObj where docID=:id", item("Theirs", merged)), "From Anna");
+    QVERIFY(
+        read("select docData from DocObj where docID=:id", item("Theirs", merged)).toString().contains("with love"));
     QCOMPARE(read("select docData from DocObj where docID=:id", item("Mine", merged)), "From Ben");
     QCOMPARE(db().value("select count(*) from DocObj where docData='Spam'").toInt(), 0);
 }

@@ -120,7 +120,7 @@ private slots:
                  "Jürgen von M;ller|Jürgen|von M;ller|+49 1|Jm@X.org");
         QCOMPARE(QString::fromUtf8(people[0].Notes),
                  "<b>Jürgen von M;ller</b><br>Jürgen von M;ller<br>Jm@X.org<br>http://x.org/?TYPE=1&amp;a=a very  long "
-                 "one<br><b>Mobile:</b> +49 1<br><b>Mobile:</b> +49 2<br><b>Organisation:</b> A &amp; B "
+                 "one<br><b>Mobile:</b>+49 1<br><b>Mobile:</b>+49 2<br><b>Organisation:</b> A &amp; B "
                  "&lt;Ltd&gt;;Sales<br><b>Title:</b> Boss<br>");
         QCOMPARE(people[0].Image, photo);
         QCOMPARE(people[1].NickName + "|" + people[1].MailAddress, "Ann Müller|Ann.Müller@no-address.invalid");

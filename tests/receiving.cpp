@@ -158,7 +158,9 @@ void Receiving::fromOneDatabaseToAnother() {
     const QString invitation =
         "BEGIN:VCALENDAR\r\nMETHOD:REQUEST\r\nBEGIN:VEVENT\r\nUID:a1\r\nDTSTART:20240105T140000Z\r\n"
         "DTEND:20240105T153000Z\r\nDTSTAMP:20240101T000000Z\r\nORGANIZER:MAILTO:Ben@x.org\r\nSUMMARY:Planning\r\n"
-        "ATTENDEE;PARTSTAT=ACCEPTED:mailto:ben@x.org\r\nEND:VEVENT\r\nEND:VCALENDAR\r\n";
+        "ATTENDEE;PARTSTAT=ACCEPTED:mailto:ben@x.org\r\nDESCRIPTION:<p><a href='file:///x'>Plan</a><img "
+        "src='cid:2007'></p>\r\n"
+        "END:VEVENT\r\nEND:VCALENDAR\r\n";
     const QString other = folder.filePath("other.db");
     createEmptyDatabase(other);
     {
@@ -211,6 +213,9 @@ void Receiving::fromOneDatabaseToAnother() {
                   picture = db.value("select binID from binObj where binType = 503").toString();
     QVERIFY(html.contains("src=\"cid:" + picture + "\""));
     QVERIFY(html.contains("src=\"cid:_2007\""));
+    const QString description = db.value("select timHTMLBody from TIMObj").toString();
+    QVERIFY(description.contains("src=\"cid:_2007\"") && description.contains("Plan"));
+    QVERIFY(!description.contains("file:"));
 }
 
 void Receiving::answersHangBelowTheirInvitation() {

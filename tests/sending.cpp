@@ -46,7 +46,7 @@ void Sending::init() {
     db.insert("MailObj", {{"moID", 2000},
                           {"moType", 2},
                           {"moMStatus", "N"},
-                          {"moSendByID", "anna@example.org"},
+                          {"moSendByID", "Anna@example.org"},  // older databases have both as they were typed
                           {"moToList", "Ben,Ben@example.org"},
                           {"moSubject", "Hello"},
                           {"moTextBody", "Hello"},
@@ -208,7 +208,7 @@ void Sending::endsWithOneText_data() {
                         const char *text) { QTest::newRow(name) << table << column << value << text; };
     const char onServer[] = "ERROR!!: on connection or recipient ";
     row("no mail", "MailObj", "moID", 1, "ERROR!!: Message to send could not be found anymore");
-    row("no account", "MailObj", "moSendByID", "Anna@example.org", "ERROR!!: The sender's mail account does not exist");
+    row("no account", "MailObj", "moSendByID", "bob@example.org", "ERROR!!: The sender's mail account does not exist");
     row("no address", "MailObj", "moToList", "Ben Miller",
         "ERROR!!: The message could not be prepared: The recipient \"Ben Miller\"");
     row("unknown person", "MailObj", "moToList", "Bob,bob@example.org", onServer);

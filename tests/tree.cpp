@@ -91,7 +91,7 @@ private slots:
         add(1002, 1003, "Below the new one");
         add(1002, 1005, "Deleted again");
         KVObject::Remove(w(), {{1005, 1002, Entry::Document, ""}});
-        w().RecvMailStatTimer.start(1000000);  // journalled now, and again when the queue is worked off
+        w().RecvMailStatTimer.start(1000000);
         add(4711, 1004, "Its parent is gone");
         w().RecvMailStatTimer.stop();
         KVTree::ReloadAfterMailRun(w());
@@ -134,13 +134,20 @@ private slots:
 
     void aMailRunKeepsWhatHappenedMeanwhile() {
         add(Root::Documents, 1001, "Deleted meanwhile");
+        add(Root::Documents, 1004, "Before");
+        add(Root::New, 1005, "ERROR in message", Entry::Email);
         KVTree::SaveTreeWidget(w());
         w().RecvMailStatTimer.start(1000000);
         QPixmap red(22, 22);
         red.fill(Qt::red);
         add(Root::Documents, 1002, "Written meanwhile")->setIcon(0, QIcon(red));
         KVTree::RemoveTreeItems(w(), {1001});
-        KVTree::SaveTreeWidget(w());  // refused: the mail program writes the tree
+        QTreeWidgetItem *moved = tree().find(1004);
+        moved->parent()->removeChild(moved);
+        tree().find(1002)->addChild(moved);
+        moved->setText(0, "Moved and renamed meanwhile");
+        KVTree::SaveTreeWidget(w());                          // refused: the mail program writes the tree
+        db().run("delete from TreeItems where tiID = 1005");  // this time the mail came
         db().insert("TreeItems", {{"tiID", 1003}, {"tiType", 2}, {"tiLevel", 1}, {"tiDisplayName", "New mail"}});
         w().RecvMailStatTimer.stop();
         KVTree::ReloadAfterMailRun(w());
@@ -148,8 +155,21 @@ private slots:
         QVERIFY(tree().find(1003));
         QCOMPARE(lines().filter("Written meanwhile").size(), 1);
         QVERIFY(!tree().find(1002)->icon(0).isNull());
-        KVTree::ReloadAfterMailRun(w());  // the next one
-        QVERIFY(!tree().find(1002));
+        QCOMPARE(parentOf(1004), "Written meanwhile");
+        QVERIFY(!tree().find(1005));
+        KVTree::SaveTreeWidget(w());
+        DB::ReadInTreeWidget(w());
+        QCOMPARE(lines().filter("meanwhile").size(), 2);
+    }
+
+    void deletingAnAnswerKeepsTheInvitation() {
+        db().run("insert into TIMObj (timID, timType) values (1001, 9)");
+        add(Root::TimeItems, 1001, "Trip", Entry::TimeItem);
+        tree().setCurrentItem(add(1001, 1001, "Accepted by Ann", Entry::TimeItem));
+        KVObject::DeleteObj(w());
+        QCOMPARE(lines().filter("Ann").size(), 0);
+        QCOMPARE(parentOf(1001), tree().find(Root::TimeItems)->text(0));
+        QCOMPARE(db().value("select count(*) from TIMObj").toInt(), 1);
     }
 
     void deletingAContactTakesItsMailsAndNothingElse() {

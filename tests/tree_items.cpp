@@ -226,7 +226,7 @@ private slots:
         const QDir root(disk.path());
         root.mkpath("a/b/c");
         root.mkpath("a/d");
-        for (const char *name : {"a/letter.txt", "a/b/README", "a/d/Server.log", "a/d/big.txt"}) {
+        for (const char *name : {"a/Song 10.txt", "a/song 9.txt", "a/b/README", "a/d/Server.log", "a/d/big.txt"}) {
             QFile file(root.filePath(name));
             QVERIFY(file.open(QIODevice::WriteOnly));
             file.write(QByteArray(name == QString("a/d/big.txt") ? 1048577 : 1048576, 'x'));
@@ -243,15 +243,14 @@ private slots:
         choose(Root::Documents);
         DialogAnswers dialogs({root.filePath("a"), "yes", "ok"});
         gui().actionImportDirectoryStructure->trigger();
-        QVERIFY2(dialogs.said.last().contains("Imported: 5 objects"), qPrintable(dialogs.said.last()));
+        QVERIFY2(dialogs.said.last().contains("Imported: 6 objects"), qPrintable(dialogs.said.last()));
         QVERIFY(dialogs.said.last().contains("/a/f\ufffdr.txt"));  // its name can't be read
         QVERIFY(dialogs.said.last().endsWith("/a/d/big.txt"));     // too large
         QStringList found;
         for (const TreeRow &row : KVTree::TravelDownRootTree(tree()))
-            if (row.level > 0 && row.name.contains(QRegularExpression("^/|letter|README|log|big|pipe")))
+            if (row.level > 0 && row.name.contains(QRegularExpression("^/|ong|README|log|big|pipe")))
                 found << QString(row.level, ' ') + row.name;
-        found.sort();
-        QCOMPARE(found, QStringList({"   /c", "  /b", "  /d", "  letter.txt", " /a"}));
+        QCOMPARE(found, QStringList({" /a", "  song 9.txt", "  Song 10.txt", "  /b", "   /c", "  /d"}));
         QVERIFY(gui().tabMainR->isVisible() && !w().flgImportDirIsRunning);
     }
 };

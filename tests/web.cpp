@@ -1,4 +1,5 @@
 #include <QClipboard>
+#include <QTcpServer>
 #include <QWebEngineView>
 
 #include "core/kinds.h"
@@ -31,13 +32,14 @@ private:
     }
     // As a click on a link to a file: the page doesn't change, the file is downloaded.
     void load(const QString &address) { gui().wkit1->load(QUrl("http://files.example/" + address)); }
-    // Of the programs that run: what anybody could read of them
-    QByteArray processList() {
+    // What the list of processes and their environments tell
+    QByteArray processes() {
         QByteArray all;
-        for (const QString &process : QDir("/proc").entryList(QDir::Dirs)) {
-            QFile file("/proc/" + process + "/cmdline");
-            if (process.toInt() && file.open(QFile::ReadOnly)) all += file.readAll() + '\n';
-        }
+        for (const QString &process : QDir("/proc").entryList(QDir::Dirs))
+            for (const char *part : {"/cmdline", "/environ"}) {
+                QFile file("/proc/" + process + part);
+                if (process.toInt() && file.open(QFile::ReadOnly)) all += file.readAll() + '\n';
+            }
         return all;
     }
 };
@@ -50,7 +52,10 @@ void Web::initTestCase() {
     while (!server.canReadLine() && server.waitForReadyRead(20000)) continue;
     const int port = server.readLine().trimmed().toInt();
     QVERIFY(port > 0);
-    const int proxyPort = port > 60000 ? port - 1000 : port + 1000;
+    QTcpServer free;
+    free.listen(QHostAddress::LocalHost);
+    const int proxyPort = free.serverPort();
+    free.close();
     write("proxy.conf", QString("Port %1\nListen 127.0.0.1\nTimeout 600\nAllow 127.0.0.1\nLogLevel Critical\n"
                                 "BasicAuth kim %2\nUpstream http 127.0.0.1:%3\n")
                             .arg(proxyPort)
@@ -109,7 +114,7 @@ void Web::aLargeFileArrivesWhileTheUserWrites() {
         if (written.isEmpty()) load("second.bin");  // is not taken
         QTest::keyClicks(gui().txtDocEditor, "word ");
         written += "word ";
-        secret = secret && !processList().contains(password);
+        secret = secret && !processes().contains(password);
         progress = progress || gui().pbarKavetta->value() > 1 << 20;
     });
     user.start(20);

@@ -9,6 +9,7 @@
 #include <QTimer>
 #include <QWebEngineDownloadItem>
 
+#include "core/background.h"
 #include "core/formats.h"
 #include "core/kinds.h"
 #include "core/names.h"
@@ -54,6 +55,7 @@ QString extensionOf(const QString &address, const QString &contentType) {
 // Runs the program to its end and shows how far the file is. False when it failed or the file got too large to store.
 bool run(const QString &program, const QStringList &arguments, const QString &file, qint64 length, QProgressBar *bar) {
     QProcess process;
+    process.setProcessEnvironment(programEnvironment());
     QEventLoop waiting;
     QObject::connect(&process, qOverload<int, QProcess::ExitStatus>(&QProcess::finished), &waiting, &QEventLoop::quit);
     QObject::connect(&process, &QProcess::errorOccurred, &waiting, &QEventLoop::quit);

@@ -37,12 +37,12 @@ bool isOwnTemporary(const QString &name) {
 }
 
 // What a folder's import brings in stays with the roots; all else belongs to the item that it was imported into.
-Object store(Database &db, const QString &path, int parent, std::optional<int> owner) {
+Object store(Database &db, const QString &path, int parent, bool isOwned) {
     // By the type: a list of stations is called audio too, but is a file like any other.
     const int type = GetFormatType(GetFileExtension(QFileInfo(path).fileName()).remove('.')).EntryType;
     if (isMovie(type)) return ImportVideoTrack(db, path, parent);
-    return isTrack(type) ? ImportAudioTrack(db, path, parent, owner.value_or(Root::Tracks))
-                         : ImportImageFile(db, path, parent, owner.value_or(Root::Images));
+    return isTrack(type) ? ImportAudioTrack(db, path, parent, isOwned ? parent : int(Root::Tracks))
+                         : ImportImageFile(db, path, parent, isOwned ? parent : int(Root::Images));
 }
 
 struct StoredFile {
@@ -90,8 +90,7 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
         try {
             if (file.isDir())
                 throw Refused("This is a folder. The menu's \"Import folder\" takes it with all that is in it.");
-            const auto owner = flgImportDirIsRunning ? std::nullopt : std::optional(parent);
-            together << StoredFile{store(db, path, parent, owner), given, path};
+            together << StoredFile{store(db, path, parent, !flgImportDirIsRunning), given, path};
         } catch (const Refused &reason) {
             refused << given;
             reasons << "<b>" + name.toHtmlEscaped() + "</b><br>" + reason.html;

@@ -33,7 +33,7 @@ static void setUpWebViews(KavettaM &w) {
     for (QWebEngineView *view : webViews(w.KVGui)) {
         QObject::connect(view->page(), &QWebEnginePage::linkHovered, &w,
                          [&w](const QString &link) { guard(w, [&] { w.WebLinkHovered(link); }); });
-        view->load(QUrl("about:blank"));
+        if (view->url().isEmpty()) view->load(QUrl("about:blank"));  // the user may have been faster
     }
 }
 
@@ -58,7 +58,6 @@ void InternetMgr::probeAtStart(KavettaM &w) {
             if (w.InternetConnection) return setUpWebViews(w);
             w.KVGui.mnuKavetta->setVisible(!w.fullScreen);
             if (!throughProxy) return;
-            QNetworkProxy::setApplicationProxy(QNetworkProxy::DefaultProxy);
             tellOffline(w);
         });
     });

@@ -1,9 +1,9 @@
 // Objects opened in the programs that they were made with
 #include <QDir>
 #include <QFile>
-#include <QProcess>
 #include <QRegularExpression>
 
+#include "core/background.h"
 #include "core/database.h"
 #include "core/formats.h"
 #include "core/kinds.h"
@@ -38,7 +38,7 @@ bool holds(const QString &path, const QByteArray &data) {
 }
 
 void start(const QString &program, const QString &argument) {
-    if (!QProcess::startDetached(program, {argument}))
+    if (!startProgram(program, {argument}))
         throw Failure(QString("The program %1 could not be started. The settings page of the environment lists the "
                               "programs that open your files.")
                           .arg(program));

@@ -1,5 +1,6 @@
 // Brings a folder of the disk into the database: each folder as one of the tree, each file as an object of its kind
 #include <QApplication>
+#include <QCollator>
 #include <QDir>
 #include <QElapsedTimer>
 #include <QFileDialog>
@@ -27,8 +28,9 @@ struct LeftOut {
     QStringList unreadable, tooLarge;
 };
 
-// Each folder stands before those in it, all in the order of the disk. Links to folders are not followed, and what is
-// no ordinary file, such as a pipe, would never end when read.
+// Each folder stands before those in it, all in the order in which people number them: the disk keeps none, and the
+// songs of an album would play in a mess. Links to folders are not followed, and what is no ordinary file, such as a
+// pipe, would never end when read.
 void addFolders(const QString &path, int parent, QVector<Folder> &folders, LeftOut &leftOut) {
     std::error_code error;
     std::filesystem::directory_iterator entry(QFile::encodeName(path).toStdString(), error);
@@ -49,6 +51,11 @@ void addFolders(const QString &path, int parent, QVector<Folder> &folders, LeftO
         else if (!file.exists() && !file.isSymLink())
             leftOut.unreadable << file.filePath();  // Qt can't open names that are no UTF-8, and passes over them
     }
+    QCollator byNumber(QLocale::English);  // the "C" of some systems knows no numbers
+    byNumber.setNumericMode(true);
+    byNumber.setCaseSensitivity(Qt::CaseInsensitive);
+    std::sort(folders[place].files.begin(), folders[place].files.end(), byNumber);
+    std::sort(below.begin(), below.end(), byNumber);
     for (const QString &next : below) addFolders(next, place, folders, leftOut);
 }
 

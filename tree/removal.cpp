@@ -75,6 +75,11 @@ void KVObject::DeleteObj(KavettaM &w) {
     if (!item) return;
     const int DBID = itemId(item);
     if (isRoot(DBID)) return message(w, 3022);
+    // An answer to an invitation has its identifier, and a notice of an error has none: only the line goes.
+    if (item->childCount() == 0 && (DBID < 0 || tree.find(DBID) != item)) {
+        delete item;
+        return;
+    }
     const QTreeWidgetItem *below = tree.itemBelow(item);
     const int next = below ? itemId(below) : -1;
 

@@ -78,11 +78,7 @@ QList<QTreeWidgetItem *> KVTree::itemsFor(const QVector<TreeRow> &rows,
     return top;
 }
 
-void DB::ReadInTreeWidget(KavettaM &w) {
-    if (w.RecvMailStatTimer.isActive()) return;
-    Database db(w.DBName);
-    const QVector<TreeRow> rows = readTree(db);
-
+static void show(KavettaM &w, const QVector<TreeRow> &rows) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
     tree.clear();
     tree.setColumnCount(1);
@@ -95,8 +91,14 @@ void DB::ReadInTreeWidget(KavettaM &w) {
         return item;
     });
     tree.addTopLevelItems(top);  // with all that hangs below them at once, which is much faster
+}
+
+void DB::ReadInTreeWidget(KavettaM &w) {
+    if (w.RecvMailStatTimer.isActive()) return;
+    Database db(w.DBName);
+    show(w, readTree(db));
     w.TreeReadFrom = w.DBName;
-    tree.isChanged = false;
+    w.KVGui.tvKavetta->isChanged = false;
 }
 
 void KVTree::SaveTreeWidget(KavettaM &w) {
@@ -133,18 +135,31 @@ void KVTree::CheckTreeviewLog(KavettaM &w) {
 }
 
 void KVTree::ReloadAfterMailRun(KavettaM &w) {
-    QVector<QIcon> icons;
-    for (const Object &added : qAsConst(w.AddToTreeDelayed)) {
-        const QTreeWidgetItem *item = TreeViewNodeSearchByID(w, added.id);
-        icons << (item ? item->icon(0) : QIcon());
+    Database db(w.DBName);
+    QVector<TreeRow> rows = TravelDownRootTree(*w.KVGui.tvKavetta);
+    QHash<int, int> shown;  // how often: the answers to an invitation have its identifier
+    for (const TreeRow &row : qAsConst(rows)) ++shown[row.id];
+    const QSet<int> removed = std::exchange(w.RemovedDuringMailRun, {});
+    QVector<NewTreeRow> received;
+    QVector<int> above;
+    QSet<int> known;  // to the mail program, or made meanwhile
+    for (const Object &added : std::exchange(w.AddToTreeDelayed, {})) known << added.id;
+    for (const TreeRow &row : readTree(db)) {
+        above.resize(row.level);
+        if (shown[row.id]-- <= 0 && !removed.contains(row.id))
+            received.append({above.isEmpty() ? int(Root::New) : above.last(), row});
+        above << row.id;
+        known << row.id;
     }
-    DB::ReadInTreeWidget(w);
-    const auto additions = std::exchange(w.AddToTreeDelayed, {});
-    for (int i = 0; i < additions.size(); ++i) {
-        if (w.RemovedDuringMailRun.contains(additions[i].id)) continue;
-        showNew(w, additions[i], {})->setIcon(0, icons[i]);
-    }
-    RemoveTreeItems(w, std::exchange(w.RemovedDuringMailRun, {}));
+    QSet<int> settled;  // told of mails that could not be received, and now were
+    for (const TreeRow &row : qAsConst(rows))
+        if (row.type == Entry::Email && !known.contains(row.id) &&
+            db.row("select 1 from MailObj where moID=:id", {{"id", row.id}}).isEmpty())
+            settled << row.id;
+    addBelow(rows, received);
+    show(w, rows);
+    RemoveTreeItems(w, settled);
+    w.KVGui.tvKavetta->isChanged = true;
 }
 
 // As PNG, encoded once for all items that share it; an empty text for none.

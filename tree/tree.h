@@ -28,7 +28,7 @@ namespace KVTree {
 // Storage. Nothing is saved while mails are received, nor into a file that the tree was not read from.
 void SaveTreeWidget(KavettaM &w);
 void CheckTreeviewLog(KavettaM &w);    // after a crash: what was added and deleted since the last save
-void ReloadAfterMailRun(KavettaM &w);  // the tree that the mail program wrote, and what happened here meanwhile
+void ReloadAfterMailRun(KavettaM &w);  // adds what the mail program has hung into the stored tree
 
 // The rows of a tree as they are stored, also that of a package
 QVector<TreeRow> TravelDownRootTree(const QTreeWidget &tree);
