@@ -1,5 +1,6 @@
 // Recipients of mails, invitations and invoices: each is an entry of a list that unfolds, with its address as data.
 #include <QAbstractItemView>
+#include <QCompleter>
 #include <QStatusBar>
 
 #include "core/html.h"
@@ -20,9 +21,11 @@ void add(QComboBox *box, const Address &person) {
 
 // Moves what was typed into the list. What is no address stays where it can be corrected.
 bool take(KavettaM &w, QLineEdit *field, QComboBox *box, bool onlyOne = false) {
-    const QAbstractItemView *known = field->completer() ? field->completer()->popup() : nullptr;
-    if (known && known->isVisible() && known->currentIndex().isValid()) return false;  // the choice comes right after
-    const QVector<Address> people = typedAddresses(field->text());
+    const QCompleter *known = field->completer();
+    const bool offers = known && known->popup()->isVisible();
+    if (offers && known->popup()->currentIndex().isValid() && field->hasFocus()) return false;  // it comes right after
+    QVector<Address> people = typedAddresses(field->text());
+    if (people.isEmpty() && offers) people = typedAddresses(known->currentCompletion());  // the first one
     if (people.isEmpty() || (onlyOne && people.size() > 1)) {
         if (!field->text().trimmed().isEmpty())
             w.statusBar()->showMessage("Enter an email address like name@example.org, then press Return.", 5000);

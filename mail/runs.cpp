@@ -160,8 +160,18 @@ void KavettaM::ReceiveMailStatus() {
 void KavettaM::on_btnSendEmail_clicked(bool) {
     if (openObject(KVGui.stabEmailSend) < 0) return message(*this, 3002);
     if (KVGui.cbxEmailSender->count() == 0) return message(*this, 3003);
+    for (QLineEdit *people : {KVGui.txtEmailSendTo, KVGui.txtEmailSendCc}) {
+        if (!people->isModified()) continue;
+        emit people->returnPressed();
+        if (people->text().trimmed().isEmpty()) continue;
+        people->setFocus();  // what is wrong there stands in the status bar
+        return;
+    }
     const auto saved = Mail::SaveEmail(*this);
-    if (saved && !saved->subject.isEmpty()) Mail::SendMail(*this, saved->DBID);
+    if (!saved) return;
+    if (!saved->subject.isEmpty()) return Mail::SendMail(*this, saved->DBID);
+    KVGui.txtEmailSendSubject->setFocus();
+    statusBar()->showMessage("Type a subject, then send the email.", 5000);
 }
 
 void KavettaM::on_btnReceiveMail_clicked(bool) { Mail::ReceiveMail(*this); }

@@ -186,7 +186,7 @@ bool finishSaving(KavettaM &w, int DBID, const Written &mail) {
     const Ui_Kavetta &gui = w.KVGui;
     setOpenObject(gui.stabEmailSend, DBID);
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID))
-        item->setText(0, gui.txtEmailSendSubject->text());
+        item->setText(0, gui.txtEmailSendSubject->text().isEmpty() ? "Untitled" : gui.txtEmailSendSubject->text());
     if (!mail.encrypted || Encrypt::EncryptTreeItem(w, DBID, Entry::Email, w.PasswdPrivate)) return true;
     message(w, 3023);
     return false;

@@ -263,6 +263,12 @@ KavettaM::KavettaM() {
     }
 
     setTabOrder(KVGui.txtDocEditTitle, KVGui.txtDocEditor);
+    // Whoever leaves a field for people has named them.
+    for (QLineEdit *people :
+         {KVGui.txtEmailSendTo, KVGui.txtEmailSendCc, KVGui.txtTIMInvite, KVGui.txtCreateInvoiceFor})
+        connect(people, &QLineEdit::editingFinished, people, [people] {
+            if (!people->hasFocus() && people->isModified()) emit people->returnPressed();
+        });
     connect(KVGui.txtDocEditTitle, &QLineEdit::returnPressed, KVGui.txtDocEditor, qOverload<>(&QWidget::setFocus));
     for (QWidget *pane : {KVGui.tabMainL, KVGui.tabMainR}) pane->setEnabled(false);  // until a database is open
     // The menu bar shows when there turns out to be no network: most people never see the page jump.

@@ -161,6 +161,9 @@ void setOpenObject(QWidget *page, int DBID) {
     showHints(page, DBID <= 0);
     for (QTextEdit *text : page->findChildren<QTextEdit *>()) text->document()->setModified(false);
     for (QWidget *field : fields(page)) field->setProperty(storedContent, QVariant::fromValue(contentOf(field)));
+    if (!page->property("needsObject").toBool()) return;  // set in its layout: what is written there has no place yet
+    for (QTextEdit *text : page->findChildren<QTextEdit *>()) text->setEnabled(openObject(page) > 0);
+    for (QWidget *field : fields(page)) field->setEnabled(openObject(page) > 0);
 }
 
 QWidget *shownPage(KavettaM &w) {

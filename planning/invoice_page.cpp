@@ -20,6 +20,8 @@
 #include "planning/invoice.h"
 #include "tree/tree.h"
 
+static void keep(KavettaM &w);
+
 namespace {
 
 const Opens invoices({Entry::Invoice}, [](KavettaM &w, int DBID) {
@@ -31,7 +33,7 @@ const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabInvoices,
             .editor = gui.txtCreateInvoiceIntroText,
             .title = gui.txtCreateInvoiceID,
-            .save = Invoice::SaveInvoice,
+            .save = keep,
             .besides = {gui.txtCreateInvoiceFor},
             .lists = {gui.cbxCreateInvoiceFor}};
 });
@@ -262,13 +264,13 @@ void Invoice::GetInvoiceData(KavettaM &w, int DBID) {
 
 void Invoice::RecalcInvoice(KavettaM &w) { recalculate(w); }
 
-void Invoice::SaveInvoice(KavettaM &w) {
+// As far as it is written, for whoever leaves the page before there is a recipient or a template.
+static void keep(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     InvoiceRecord invoice = readPage(gui);
-    if (invoice.invID < 0) return message(w, 3002);
-    if (invoice.invForMailID.isEmpty()) return message(w, 3004);
     Database db(w.DBName);
-    const auto contact = GetContactByEmailAddress(db, invoice.invForMailID);
+    const auto contact =
+        invoice.invForMailID.isEmpty() ? std::nullopt : GetContactByEmailAddress(db, invoice.invForMailID);
     invoice.invBelongsToID = contact ? contact->DBID : -1;
     if (contact) {
         const auto notes = Decrypt::DecryptData(w, contact->Notes, Decrypt::OnFailure::Silent);
@@ -276,10 +278,17 @@ void Invoice::SaveInvoice(KavettaM &w) {
         text.setHtml(tamed(QString::fromUtf8(notes.value_or(""))));
         invoice.invContactData = addressInNotes(text.toPlainText()).value_or(invoice.invContactData);
     }
-    if (invoice.invTemplateID < 0) return askForTemplate(w);
     if (!saveInvoice(db, invoice))
         throw Failure("This invoice is no longer in the database, so it was not saved. Make a new one to keep it.");
     setOpenObject(gui.stabInvoices, invoice.invID);
+}
+
+void Invoice::SaveInvoice(KavettaM &w) {
+    const InvoiceRecord invoice = readPage(w.KVGui);
+    if (invoice.invID < 0) return message(w, 3002);
+    if (invoice.invForMailID.isEmpty()) return message(w, 3004);
+    if (invoice.invTemplateID < 0) return askForTemplate(w);
+    keep(w);
 }
 
 void Invoice::SaveInvoiceDefaults(KavettaM &w) {

@@ -142,8 +142,7 @@ private slots:
         to->setFocus();
         QTest::keyClicks(to, "le");
         QTRY_VERIFY(to->completer()->popup()->isVisible());
-        QTest::keyClick(to->completer()->popup(), Qt::Key_Down);
-        QTest::keyClick(to->completer()->popup(), Qt::Key_Return);
+        QTest::keyClick(to->completer()->popup(), Qt::Key_Return);  // the first one
         QTRY_COMPARE(entries(gui().cbxEmailSendTo), "Lee Ann,ann@x.org");
         QCOMPARE(to->text(), "");
         for (const char *typed : {"bob", "bob@", "Bob.Lee@X.org"}) {
@@ -154,6 +153,10 @@ private slots:
         QCOMPARE(entries(gui().cbxEmailSendTo), "Lee Ann,ann@x.org;Bob Lee,bob.lee@x.org");
         gui().btnEmailDelSentTo->click();
         QCOMPARE(entries(gui().cbxEmailSendTo), "Lee Ann,ann@x.org");
+        to->clear();
+        QTest::keyClicks(to, "eve@x.org");
+        QTest::keyClick(to, Qt::Key_Tab);  // whoever goes on writing has named her, too
+        QCOMPARE(entries(gui().cbxEmailSendTo), "Lee Ann,ann@x.org;eve,eve@x.org");
     }
 
     void anAccountIsSetUpByKeyboard() {

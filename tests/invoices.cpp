@@ -1,6 +1,7 @@
 #include <QProcess>
 
 #include "core/objects.h"
+#include "mainwindow/pages.h"
 #include "tests/window.h"
 #include "tree/tree.h"
 
@@ -49,6 +50,9 @@ private slots:
             gui().btnSaveInvoice->click();
             QVERIFY(answers.said.value(0).contains("template"));
         }
+        QVERIFY(isChanged(w(), gui().stabInvoices));
+        saveChanged(w());  // whoever quits now loses nothing
+        QVERIFY(!isChanged(w(), gui().stabInvoices));
         gui().tvKavetta->setCurrentItem(page);
         gui().actionUseAsInvoice->trigger();
         gui().btnInvoiceMailTo->click();  // nobody pressed Recalculate
