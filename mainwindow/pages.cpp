@@ -147,18 +147,8 @@ int openObject(const QWidget *page) {
     return DBID > 0 ? DBID : -1;
 }
 
-// "Press New or open an item, then type" would mislead whoever has done so.
-static void showHints(const QWidget *page, bool shown) {
-    const char text[] = "placeholderText", hint[] = "hintWhenEmpty";
-    for (QWidget *field : page->findChildren<QWidget *>()) {
-        if (field->property(text).toString().startsWith("Press New")) field->setProperty(hint, field->property(text));
-        if (field->property(hint).isValid()) field->setProperty(text, shown ? field->property(hint) : QString());
-    }
-}
-
 void setOpenObject(QWidget *page, int DBID) {
     page->setWhatsThis(QString::number(DBID));
-    showHints(page, DBID <= 0);
     for (QTextEdit *text : page->findChildren<QTextEdit *>()) text->document()->setModified(false);
     for (QWidget *field : fields(page)) field->setProperty(storedContent, QVariant::fromValue(contentOf(field)));
     if (!page->property("needsObject").toBool()) return;  // set in its layout: what is written there has no place yet

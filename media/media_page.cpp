@@ -76,6 +76,6 @@ void saveMedia(KavettaM &w, const MediaPage &page) {
 }
 
 int parentOfNew(KavettaM &w) {
-    const QTreeWidgetItem *current = w.KVGui.tvKavetta->currentItem();
-    return current ? itemId(current) : int(Root::New);
+    const QTreeWidgetItem *place = w.KVGui.tvKavetta->placeForNew();
+    return place ? itemId(place) : int(Root::New);
 }

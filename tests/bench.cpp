@@ -1,5 +1,6 @@
 // What a big database costs, beside sqlite3 doing the same work in the same run.
 #include <QApplication>
+#include <QCalendarWidget>
 #include <QElapsedTimer>
 #include <QProcess>
 #include <QTemporaryDir>
@@ -16,6 +17,7 @@
 #include "mainwindow/pages.h"
 #include "packages/package_file.h"
 #include "packages/packager.h"
+#include "planning/time_page.h"
 #include "tests/mail_provider.h"
 #include "tree/removal.h"
 #include "tree/search.h"
@@ -140,6 +142,35 @@ static void pack(const QString &file, const QString &DBName) {
     writePackage(file, items, DBName);
 }
 
+// A hundred albums of a hundred songs
+static QVector<Object> collect(const QString &file) {
+    Database db(file);
+    return db.transaction([&] {
+        QVector<Object> objects;
+        for (int album = 0; album < 100; ++album) {
+            const Object folder = addObject(db, Root::Tracks, Entry::Document, QString("Album %1").arg(album));
+            objects << folder;
+            for (int song = 0; song < 100; ++song)
+                objects << addObject(db, folder.id, Entry::Track, QString("Song %1").arg(song),
+                                     {{"toFormat", "audio/mp3,mp3,403,1"}, {"toData", QByteArray(50000, char(song))}});
+        }
+        return objects;
+    });
+}
+
+// 5,000 appointments in a month
+static void plan(const QString &file) {
+    Database db(file);
+    const QStringList columns = {"timID", "timType", "timYear", "timMonth", "timDay", "timStartDate", "timEndDate"};
+    db.transaction([&] {
+        db.insertAll("TIMObj", columns, 5000, [&](int i) -> Row {
+            const int day = 1 + i % 31;
+            const QString date = QString("202403%1").arg(day, 2, 10, QChar('0'));
+            return {300000 + i, int(Entry::TimeItem), 2024, 3, day, date, date};
+        });
+    });
+}
+
 int main(int argc, char **argv) {
     QApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
     QApplication application(argc, argv);
@@ -160,6 +191,25 @@ int main(int argc, char **argv) {
     createEmptyDatabase(empty);
     createEmptyDatabase(big);
     fill(big);
+
+    const QString music = folder.filePath("music.db");
+    createEmptyDatabase(music);
+    const QVector<Object> tracks = collect(music);
+    show(music);
+    for (const Object &object : tracks) showNew(w, object, "_media-audio.png");
+    printf("A library of 10,000 tracks\n");
+    w.KVGui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(w, Root::Tracks));
+    print("  all of them added to the playlist", milliseconds([&] { w.AddTrackToQueue(); }));
+    if (w.KVGui.lstPlaylist->count() != 10000) qFatal("not all tracks are in the playlist");
+    w.KVGui.lstPlaylist->clear();
+
+    plan(music);
+    printf("A month with 5,000 appointments\n");
+    print("  shown", milliseconds([&] {
+              w.KVGui.calTIMEdit->setCurrentPage(2024, 3);
+              TIM::RefreshEditorView(w);
+              QApplication::processEvents();
+          }));
 
     {
         QVector<TreeRow> rows;
