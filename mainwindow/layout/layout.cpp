@@ -2,6 +2,7 @@
 
 #include <QEvent>
 #include <QTabBar>
+#include <QTextCharFormat>
 
 void Ui_Kavetta::setupUi(QMainWindow *window) {
     Ui_MainFrame::setupUi(window);
@@ -29,6 +30,27 @@ void Ui_Kavetta::setupUi(QMainWindow *window) {
     QObject::connect(tabMainR, &QTabWidget::currentChanged, window, [pageButtons](int page) {
         if (page >= 0) pageButtons[page]->setChecked(true);
     });
+
+    // People who were chosen. Without any, the list would only ask what it is for.
+    for (const auto &[people, others] :
+         std::initializer_list<std::pair<QComboBox *, QList<QWidget *>>>{{cbxEmailSendTo, {btnEmailDelSentTo}},
+                                                                         {cbxEmailSendCc, {btnEmailDelSentCc}},
+                                                                         {cbxEmailViewCc, {lblEmailViewCc}},
+                                                                         {cbxTIMInvited, {lblTIMInvited}},
+                                                                         {cbxCreateInvoiceFor, {}}}) {
+        const auto show = [all = others + QList<QWidget *>{people}, list = people] {
+            for (QWidget *widget : all) widget->setVisible(list->count() > 0);
+        };
+        for (const auto change : {&QAbstractItemModel::rowsInserted, &QAbstractItemModel::rowsRemoved})
+            QObject::connect(people->model(), change, people, show);
+        QObject::connect(people->model(), &QAbstractItemModel::modelReset, people, show);
+        show();
+    }
+
+    QTextCharFormat weekend;
+    weekend.setForeground(QColor("#5b626d"));
+    for (QCalendarWidget *calendar : window->findChildren<QCalendarWidget *>())
+        for (const Qt::DayOfWeek day : {Qt::Saturday, Qt::Sunday}) calendar->setWeekdayTextFormat(day, weekend);
 
     // Commands of the menus that a page has within reach, too.
     for (const auto &[button, action] :
