@@ -126,6 +126,7 @@ void KavettaM::TogglePreviewMode() {
     }
     KVGui.tvKavetta->setMouseTracking(PreviewMode);
     KVGui.lblTreeviewMode->setText(PreviewMode ? PreviewOnMsg : PreviewOffMsg);
+    KVGui.btnHidePreview->setVisible(PreviewMode);
 }
 
 void KavettaM::changeEvent(QEvent *qtEvent) {
