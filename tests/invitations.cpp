@@ -6,6 +6,8 @@
 #include "planning/ical.h"
 #include "planning/zone.h"
 
+Q_DECLARE_METATYPE(Zone)
+
 namespace {
 
 QString calendar(const QString &event, const QString &before = "") {
@@ -143,6 +145,5 @@ private slots:
     }
 };
 
-Q_DECLARE_METATYPE(Zone)
 QTEST_GUILESS_MAIN(Invitations)
 #include "invitations.moc"

@@ -8,6 +8,8 @@
 #include "planning/time_item.h"
 #include "planning/zone.h"
 
+Q_DECLARE_METATYPE(Zone)
+
 // Time items and invoices as they are stored and calculated
 class Planning : public QObject {
     Q_OBJECT
@@ -245,6 +247,5 @@ private slots:
     }
 };
 
-Q_DECLARE_METATYPE(Zone)
 QTEST_MAIN(Planning)
 #include "planning.moc"
