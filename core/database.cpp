@@ -67,7 +67,8 @@ Database::Database(const QString &file, Mode mode) : file(file) {
         close();
         throw Failure(
             "Another file has taken the place of this database while it was open, perhaps by a synchronization or a "
-            "restored backup. Nothing is written into it. Copy what is not saved yet, quit and open it again.");
+            "restored backup, or another window of Kavetta has closed it. Nothing is written into it. Copy what is not "
+            "saved yet, quit and open it again.");
     }
 }
 
