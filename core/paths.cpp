@@ -55,6 +55,13 @@ QString CreateTempFile(const QString &FilePrefix, const QString &FileExt) {
     return file.fileName();
 }
 
+bool isOwnTemporary(const QString &fileName) {
+    for (const char *part :
+         {"_tmpkv_dbdata_", "_tmpkv_languagepack_", "_tmpkv_encrypt_", "_tmpkv_nowplaying_", "_tmpkv_downloading_"})
+        if (fileName.contains(part, Qt::CaseInsensitive)) return true;
+    return false;
+}
+
 void makeFile(const QString &target, const std::function<void(const QString &temporary)> &make, Existing existing) {
     const QFileInfo old(target);
     const auto fail = [&](const QString &reason) {

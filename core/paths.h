@@ -10,11 +10,11 @@ QString GetKavettaPath();  // the program folder, which is the working directory
 // The running program's own temporary folder: "_kvtmp..." once CreateTempDir has made it, the system's before. It is
 // kept here and not in TMPDIR, which the programs that we start would inherit.
 QString tmpDir();
-QString CreateTempDir();  // a later one lies inside the former
-void RemoveTempDir();
-bool isTempDir(const QString &folder);  // of any run, perhaps one that crashed     // all that CreateTempDir has made
-                                        // in this run, with the contents
+QString CreateTempDir();                // a later one lies inside the former
+void RemoveTempDir();                   // all that CreateTempDir has made in this run, with the contents
+bool isTempDir(const QString &folder);  // of any run, perhaps one that crashed
 QString CreateTempFile(const QString &FilePrefix, const QString &FileExt);  // a new, empty file; its path
+bool isOwnTemporary(const QString &fileName);  // one that this program made for itself, and nobody's document
 
 // Makes a file whole or not at all: `make` writes to a temporary name beside the target, which takes its place at the
 // end. An existing target is an error unless it is to be replaced; then it keeps its permissions.

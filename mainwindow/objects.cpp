@@ -94,8 +94,11 @@ void followBookmark(KavettaM &w, int DBID) {
     followed << DBID;
     const auto arrived = qScopeGuard([] { followed.removeLast(); });
     const int target = GetBinData(w, DBID).binData.toInt();
-    if (const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, target))
-        KVObject::GetDataForViewOrPlay(w, itemType(item), target);
+    QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, target);
+    if (!item) return;
+    if (target > Root::New) return KVObject::GetDataForViewOrPlay(w, itemType(item), target);
+    w.KVGui.tvKavetta->goTo(item);  // a main folder has no page of its own
+    item->setExpanded(true);
 }
 
 void chooseDictionary(KavettaM &w, int DBID) { w.SpellCheckSetLanguage(DBID); }
@@ -111,7 +114,8 @@ const Opens bookmarks({Entry::Bookmark}, followBookmark, nothing);
 void KVObject::GetDataForViewOrPlay(KavettaM &w, int EntryType, int DBID) {
     w.PreviewID = -1;
     open(w, EntryType, DBID, &Opener::show);
-    if (!opensOutside(EntryType)) KVTree::WhereAmI(w);  // the others leave the page on the right as it was
+    // Files that open outside leave the page on the right as it was, and a bookmark has led to its target.
+    if (!opensOutside(EntryType) && EntryType != Entry::Bookmark) KVTree::WhereAmI(w);
     Navigate::Update(w, DBID);
     w.PreviousType = EntryType;
 }

@@ -29,13 +29,6 @@ QString existingPath(const QString &path) {
     return QFileInfo::exists(other) ? other : path;
 }
 
-bool isOwnTemporary(const QString &name) {
-    for (const char *part :
-         {"_tmpkv_dbdata_", "_tmpkv_languagepack_", "_tmpkv_encrypt_", "_tmpkv_nowplaying_", "_tmpkv_downloading_"})
-        if (name.contains(part, Qt::CaseInsensitive)) return true;
-    return false;
-}
-
 // What a folder's import brings in stays with the roots; all else belongs to the item that it was imported into.
 Object store(Database &db, const QString &path, int parent, bool isOwned) {
     // By the type: a list of stations is called audio too, but is a file like any other.

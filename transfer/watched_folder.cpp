@@ -22,13 +22,11 @@
 
 namespace {
 
-// Parts of the names that editors give to files beside an open one, and of this program's own
-const char *const passedOver =
-    "~ $ .aff .asc .dat .dic lock .lck .swp .tmp .temp # ; , _tmpkv_dbdata_ _tmpkv_languagepack_ _tmpkv_encrypt_ "
-    "_tmpkv_nowplaying_ _tmpkv_downloaded_ _tmpkv_downloading_";
+// Parts of the names that editors give to files beside an open one. Whoever has downloaded a file imports it, too.
+const char *const passedOver = "~ $ .aff .asc .dat .dic lock .lck .swp .tmp .temp # ; , _tmpkv_downloaded_";
 
 bool isPassedOver(const QString &name) {
-    if (name.startsWith('.')) return true;
+    if (name.startsWith('.') || isOwnTemporary(name)) return true;
     static const QStringList parts = QString(passedOver).split(' ');
     for (const QString &part : parts)
         if (name.contains(part, Qt::CaseInsensitive)) return true;
