@@ -6,6 +6,7 @@
 #include "core/kinds.h"
 #include "editor/edit.h"
 #include "lang/texts.h"
+#include "mail/accounts.h"
 #include "mail/addresses.h"
 #include "mail/contacts.h"
 #include "mail/mail_pages.h"
@@ -15,6 +16,12 @@
 #include "mainwindow/pages.h"
 #include "tree/tree.h"
 
+static QVector<Address> withoutUser(Database &db, QVector<Address> people) {
+    const auto isUser = [&](const Address &person) { return findAccount(db, person.address).has_value(); };
+    people.erase(std::remove_if(people.begin(), people.end(), isUser), people.end());
+    return people;
+}
+
 void Mail::Reply(KavettaM &w, int DBID) {
     Database db(w.DBName);
     const auto mail = readMail(db, DBID);
@@ -23,7 +30,10 @@ void Mail::Reply(KavettaM &w, int DBID) {
     QVector<Address> people = {contact ? Address{contact->NickName, contact->MailAddress}
                                        : Address{mail->moSendByID, mail->moSendByID}};
     if (mail->moSendByID.trimmed().isEmpty()) people.clear();
-    answer(w, DBID, DBID, writeAddresses(people + readAddresses(mail->moToList)), mail->moCcList);
+    people += readAddresses(mail->moToList);
+    QVector<Address> to = withoutUser(db, people);
+    if (to.isEmpty()) to = people.mid(0, 1);  // a mail to himself
+    answer(w, DBID, DBID, writeAddresses(to), writeAddresses(withoutUser(db, readAddresses(mail->moCcList))));
 }
 
 void Mail::Forward(KavettaM &w, int DBID, const QString &recipient) {
@@ -51,14 +61,15 @@ void Mail::EmailThis(KavettaM &w, QTreeWidgetItem *item) {
     const int DBID = itemId(item);
     const QString typed = askRecipient(w);
     if (typed.isEmpty()) return;
-    const QVector<Address> people = typedAddresses(typed);
+    QVector<Address> people = typedAddresses(typed);
     if (people.isEmpty()) return message(w, 3096);
     Database db(w.DBName);
-    const auto contact = GetContactByEmailAddress(db, people[0].address);
+    for (Address &person : people)
+        if (const auto contact = GetContactByEmailAddress(db, person.address)) person.name = contact->NickName;
     item = KVTree::TreeViewNodeSearchByID(w, DBID);
     const auto subject =
         prompt(w, GetMsgText(3081), item ? item->text(0) : "", {400, 100}, QLineEdit::Normal, GetMsgText(3080));
-    if (!subject || CreateNewEmail(w, *subject, contact ? contact->DBID : -1) < 0) return;
+    if (!subject || CreateNewEmail(w, *subject, people) < 0) return;
     w.KVGui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(w, DBID));
     w.AddAsEmailAttachment();
     Edit::EnforceFontSettings(w, w.KVGui.txtEmailEditor);

@@ -1,4 +1,6 @@
 // "Test connection" on the page of a mail account: logs in to its servers with what the page shows.
+#include <QStatusBar>
+
 #include "lang/texts.h"
 #include "mail/account_page.h"
 #include "mail/imap.h"
@@ -6,6 +8,7 @@
 #include "mail/smtp.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
 
 namespace {
 
@@ -41,14 +44,20 @@ bool passes(KavettaM &w, int failureMessage, Test test) {
 }  // namespace
 
 void KavettaM::on_btnTestMailConnection_clicked(bool) {
+    const int tested = openObject(KVGui.stabSetupEmailAccounts);
     MailAccount::SaveMailAccount(*this);
+    statusBar()->clearMessage();
     message(*this, 3005);
-    if (!TestSMTPConnection()) return;
-    if (KVGui.btnEmailAccountsIMAPSelect->isChecked()) {
-        if (TestIMAPConnection()) message(*this, 3006);
-    } else if (TestPOP3Connection()) {
-        message(*this, 3007);
+    if (TestSMTPConnection()) {
+        if (KVGui.btnEmailAccountsIMAPSelect->isChecked()) {
+            if (TestIMAPConnection()) message(*this, 3006);
+        } else if (TestPOP3Connection()) {
+            message(*this, 3007);
+        }
     }
+    // Saving has closed the account, but whoever tests it goes on with it.
+    QComboBox *accounts = KVGui.cbxEmailAccountsSelectID;
+    if (tested > 0) accounts->setCurrentIndex(accounts->findData(tested));
     GetMailAccount();
 }
 

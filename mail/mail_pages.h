@@ -4,6 +4,8 @@
 #include <QString>
 #include <optional>
 
+#include "mail/addresses.h"
+
 class KavettaM;
 class QTreeWidgetItem;
 
@@ -11,7 +13,8 @@ class QTreeWidgetItem;
 namespace Mail {
 
 // Writing: the page holds one stored mail. All of these leave it alone when the user cancels or the mail can't be read.
-int CreateNewEmail(KavettaM &w, std::optional<QString> subject = {}, int contact = -1);  // its identifier, or -1
+// Gives its identifier, or -1.
+int CreateNewEmail(KavettaM &w, std::optional<QString> subject = {}, const QVector<Address> &to = {});
 // With AppendMode the text comes behind the one that is there; otherwise this is the mail that is written from now on.
 bool GetMailDataForEdit(KavettaM &w, int DBID, bool AppendMode);
 struct Saved {

@@ -133,7 +133,8 @@ void KavettaM::RepositionSentEmail(int moID) {
     mail->parent()->removeChild(mail);
     person->addChild(mail);
     KVGui.tvKavetta->setCurrentItem(mail);
-    RenameObj();
+    // Only here: its subject is what the recipient reads, also when it is sent again.
+    db.run("update MailObj set moDisplayName=:name where moID=:moID", {{"name", mail->text(0)}, {"moID", moID}});
 }
 
 void KavettaM::ReceiveMailStatus() {

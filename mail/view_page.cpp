@@ -29,18 +29,23 @@ static const HoldsObject reading([](const Ui_Kavetta &gui) -> Page {
             .lists = {gui.cbxEmailViewTo, gui.cbxEmailViewCc}};
 });
 
+static void goOnWriting(KavettaM &w, int DBID) {
+    showPage(w, w.KVGui.stabEmailSend);
+    const bool isAtIt = openObject(w.KVGui.stabEmailSend) == DBID && isChanged(w, w.KVGui.stabEmailSend);
+    if (!isAtIt && Mail::GetMailDataForEdit(w, DBID, false)) setRead(w, DBID);
+}
+
 static const Opens mails(
     {Entry::Email},
     [](KavettaM &w, int DBID) {
+        Database db(w.DBName);
+        if (const auto mail = readMail(db, DBID); mail && mail->moMStatus == "N") return goOnWriting(w, DBID);
         showPage(w, w.KVGui.stabEmailView);
         if (!Mail::GetMailDataForView(w, DBID)) return;
         setRead(w, DBID);
         if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID)) item->setExpanded(true);  // its files
     },
-    [](KavettaM &w, int DBID) {
-        showPage(w, w.KVGui.stabEmailSend);
-        if (Mail::GetMailDataForEdit(w, DBID, false)) setRead(w, DBID);
-    },
+    goOnWriting,
     [](KavettaM &w, int DBID) {
         showPage(w, w.KVGui.stabEmailSend);
         if (Mail::GetMailDataForEdit(w, DBID, true)) setRead(w, DBID);

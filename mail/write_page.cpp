@@ -218,7 +218,7 @@ int ownerAmong(Database &db, KavettaM &w, const QVector<Address> &people, QVecto
 
 }  // namespace
 
-int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, int contact) {
+int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, const QVector<Address> &to) {
     if (!databaseIsOpen(w)) return -1;
     const Ui_Kavetta &gui = w.KVGui;
     if (!subject) subject = prompt(w, GetMsgText(3078), {}, {400, 100}, QLineEdit::Normal, GetMsgText(3077));
@@ -234,9 +234,8 @@ int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, int contac
     gui.chkEmailSendEncrypt->setChecked(false);
     gui.txtEmailSendSubject->setText(NameSanatize(*subject));
     gui.txtEmailEditor->setAcceptRichText(true);
+    fillPeople(w, gui.cbxEmailSendTo, to);
     Database db(w.DBName);
-    if (const auto person = readContact(db, contact))
-        fillPeople(w, gui.cbxEmailSendTo, {{person->NickName, person->MailAddress}});
     const QString html = gui.txtEmailEditor->toHtml();
     const QTreeWidgetItem *chosen = gui.tvKavetta->placeForNew();
     const Object mail =
@@ -245,6 +244,7 @@ int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, int contac
                    {"moSizeExclAttachments", html.size()},
                    {"moSizeInclAttachments", html.size()},
                    {"moMStatus", "N"},
+                   {"moToList", writeAddresses(to)},
                    {"moAttachmentIDs", "0"},
                    {"moBodyFormat", "emailhtml"},
                    {"moTextBody", gui.txtEmailEditor->toPlainText()},
@@ -390,8 +390,8 @@ void KavettaM::on_xbtnAddAsEmailAttachment_clicked(bool) {
     KVTree::WhereAmI(*this);
 }
 
-static void writeNewEmail(KavettaM &w, int contact = -1) {
-    if (Mail::CreateNewEmail(w, {}, contact) > 0) Edit::EnforceFontSettings(w, w.KVGui.txtEmailEditor);
+static void writeNewEmail(KavettaM &w, const QVector<Address> &to = {}) {
+    if (Mail::CreateNewEmail(w, {}, to) > 0) Edit::EnforceFontSettings(w, w.KVGui.txtEmailEditor);
 }
 void KavettaM::on_actionNewEmail_triggered(bool) { writeNewEmail(*this); }
 void KavettaM::on_xbtnNewEmail_clicked(bool) { writeNewEmail(*this); }
@@ -400,7 +400,10 @@ void KavettaM::on_btnNewEmail_clicked(bool) { writeNewEmail(*this); }
 
 void KavettaM::on_actionWriteEmailTo_triggered(bool) {
     const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
-    if (item) writeNewEmail(*this, itemType(item) == Entry::Contact ? itemId(item) : -1);
+    if (!item) return;
+    Database db(DBName);
+    const auto person = itemType(item) == Entry::Contact ? readContact(db, itemId(item)) : std::nullopt;
+    writeNewEmail(*this, person ? QVector<Address>{{person->NickName, person->MailAddress}} : QVector<Address>());
 }
 void KavettaM::on_btnContactsWriteEmail_clicked(bool) {
     KVTree::WhereAmI(*this);

@@ -320,7 +320,7 @@ void KavettaM::on_btnInvoiceMailTo_clicked(bool) {
     const QByteArray pdf = PDF::Render(*KVGui.txtInvoiceViewer, QPageSize::A4, number);
     const QString introduction = KVGui.txtCreateInvoiceIntroText->toHtml();
     const int mail =
-        Mail::CreateNewEmail(*this, "New invoice " + number, KVGui.cbxCreateInvoiceFor->whatsThis().toInt());
+        Mail::CreateNewEmail(*this, "New invoice " + number, readAddresses(ComboBox2List(KVGui.cbxCreateInvoiceFor)));
     if (mail < 0) return;
     KVGui.txtEmailEditor->setHtml(tamed(introduction));
     Edit::EnforceFontSettings(*this, KVGui.txtEmailEditor);

@@ -58,7 +58,10 @@ private:
             if (auto *input = qobject_cast<QInputDialog *>(dialog))
                 input->inputMode() == QInputDialog::IntInput ? input->setIntValue(answer.toInt())
                                                              : input->setTextValue(answer);
-            if (auto *files = qobject_cast<QFileDialog *>(dialog)) files->selectFile(answer);
+            else if (auto *files = qobject_cast<QFileDialog *>(dialog))
+                files->selectFile(answer);
+            else if (auto *line = dialog->findChild<QLineEdit *>())
+                line->setText(answer);
         }
         dialog->accept();
     }

@@ -112,8 +112,7 @@ void Mails::whatIsWrittenIsThereAgain() {
     gui().xbtnDeleteTreeItem->click();  // the mail has its own copies
     restart();
 
-    select(mail);
-    gui().actionEdit->trigger();
+    view(mail);  // a draft opens where it can be written on
     const QString text = gui().txtEmailEditor->toPlainText();
     QVERIFY2(text.startsWith("Dear Bob"), qPrintable(text));
     QCOMPARE(text.count("by train"), 1);
@@ -127,6 +126,12 @@ void Mails::whatIsWrittenIsThereAgain() {
     QCOMPARE(db().rows("select mcNickName from MailContacts where mcMailAddress='bob@example.org'").size(), 1);
     QVERIFY(!isChanged(w(), gui().stabEmailSend));
     QCOMPARE(stored("moSendByID", mail).toString(), "me@example.org");
+
+    DialogAnswers answers({"eve@example.org", "ok"});  // who is no contact yet
+    select(report);
+    gui().actionEmailThis->trigger();
+    QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "eve,eve@example.org");
+    QCOMPARE(stored("moToList", openObject(gui().stabEmailSend)).toString(), "eve,eve@example.org");
 }
 
 void Mails::aSecretIsNeverStoredInTheClear() {
@@ -152,7 +157,7 @@ void Mails::aSecretIsNeverStoredInTheClear() {
     QVERIFY(!stored("moData", owner()).toByteArray().contains("treasure"));
     QVERIFY(db().value("select binData from binObj where binID=:id", {{"id", file}}).toByteArray().startsWith("<encr"));
     const int mail = owner();
-    view(mail);
+    Mail::GetMailDataForView(w(), mail);
     QCOMPARE(gui().txtEmailViewer->toPlainText(), "the treasure");
 }
 
@@ -187,7 +192,7 @@ void Mails::aStrangerSeesNoPictureOfTheUsers() {
         gui().txtEmailEditor->setHtml("<p>Look here, this is me: <img src=\"cid:" + id + "\"></p>");
         w().ComboBoxFill(gui().cbxEmailSendTo, "Bob,bob@example.org");
         gui().btnSaveEmail->click();
-        view(openObject(gui().stabEmailSend));
+        Mail::GetMailDataForView(w(), openObject(gui().stabEmailSend));
         QCOMPARE(firstPicture(gui().txtEmailViewer), QColor(Qt::red));
     }
     const int mail = receive("thief@example.com", "Hello",
@@ -197,6 +202,10 @@ void Mails::aStrangerSeesNoPictureOfTheUsers() {
     const int own = addFile(mail, "Logo.png", picture(Qt::green));
     db().run("update MailObj set moHTMLBody = moHTMLBody || '<img src=\"cid:" + QString::number(own) +
              "\">' where moID=" + QString::number(mail));
+    {
+        Database database = db();
+        addAccount(database, "me@example.org");  // who needs no answer
+    }
     view(mail);
     QVERIFY(firstPicture(gui().txtEmailViewer) != QColor(Qt::red));
     gui().btnEmailViewReply->click();
@@ -209,7 +218,7 @@ void Mails::aStrangerSeesNoPictureOfTheUsers() {
     QVERIFY2(!html.contains("cid:" + QString::number(own)), "It shows the picture of the answered mail, not its copy");
     QCOMPARE(stored("moMStatus", reply).toString(), "N");
     QCOMPARE(gui().tvKavetta->find(reply)->text(0), "OUT: Hello");
-    QCOMPARE(stored("moToList", reply).toString(), "thief@example.com,thief@example.com;Me,me@example.org");
+    QCOMPARE(stored("moToList", reply).toString(), "thief@example.com,thief@example.com");
     QTest::keyClicks(gui().txtEmailEditor, "Fine");
     QVERIFY(gui().txtEmailEditor->toPlainText().trimmed().startsWith("Fine"));
     gui().txtEmailEditor->document()->setModified(false);
@@ -328,6 +337,7 @@ void Mails::aProgramThatDiesLeavesTheWindowUsable() {
     QVERIFY(!w().SendMailStatTimer.isActive());
     const QTreeWidgetItem *item = gui().tvKavetta->find(mail);
     QCOMPARE(item->text(0), "SENT: Hello");
+    QCOMPARE(stored("moSubject", mail).toString(), "Hello");
     QCOMPARE(itemId(item->parent()), person.id);
     alive.kill();
     alive.waitForFinished();

@@ -96,6 +96,9 @@ void MailAccounts::testsTheServers() {
     Database db(database);
     const auto account = findAccount(db, address);
     QVERIFY(account && account->smtp.password == smtpPassword);
+    // It stays open for what has to be corrected.
+    QCOMPARE(gui().txtEmailAccountsEmailAddress->text(), address);
+    QVERIFY(gui().txtEmailAccountsSMTPPassword->isEnabled());
 }
 
 JOURNEY(MailAccounts)
