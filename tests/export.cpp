@@ -80,6 +80,7 @@ void Export::tenPagesOfText() {
     QCOMPARE(itemId(item->parent()), 5000);
 
     QTextCursor selection = gui().txtDocEditor->textCursor();
+    selection.movePosition(QTextCursor::End);
     selection.select(QTextCursor::LineUnderCursor);
     gui().txtDocEditor->setTextCursor(selection);
     gui().btnPDFGenerate->click();
