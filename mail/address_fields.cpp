@@ -6,6 +6,7 @@
 #include "core/html.h"
 #include "mail/addresses.h"
 #include "mail/contacts.h"
+#include "mail/mail_pages.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
@@ -19,13 +20,14 @@ void add(QComboBox *box, const Address &person) {
     box->setItemData(box->count() - 1, person.address, TypeRole);
 }
 
+bool offersContacts(const QLineEdit *field) { return field->completer() && field->completer()->popup()->isVisible(); }
+
 // Moves what was typed into the list. What is no address stays where it can be corrected.
 bool take(KavettaM &w, QLineEdit *field, QComboBox *box, bool onlyOne = false) {
-    const QCompleter *known = field->completer();
-    const bool offers = known && known->popup()->isVisible();
-    if (offers && known->popup()->currentIndex().isValid() && field->hasFocus()) return false;  // it comes right after
+    if (Mail::picksContact(field)) return false;
     QVector<Address> people = typedAddresses(field->text());
-    if (people.isEmpty() && offers) people = typedAddresses(known->currentCompletion());  // the first one
+    if (people.isEmpty() && offersContacts(field))
+        people = typedAddresses(field->completer()->currentCompletion());  // the first one
     if (people.isEmpty() || (onlyOne && people.size() > 1)) {
         if (!field->text().trimmed().isEmpty())
             w.statusBar()->showMessage("Enter an email address like name@example.org, then press Return.", 5000);
@@ -39,6 +41,10 @@ bool take(KavettaM &w, QLineEdit *field, QComboBox *box, bool onlyOne = false) {
 }
 
 }  // namespace
+
+bool Mail::picksContact(const QLineEdit *field) {
+    return offersContacts(field) && field->completer()->popup()->currentIndex().isValid() && field->hasFocus();
+}
 
 void KavettaM::ComboBoxFill(QComboBox *cbxTarget, const QString &rawList) {
     if (rawList.size() < 3) return;

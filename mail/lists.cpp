@@ -158,7 +158,9 @@ void Mail::connectPages(KavettaM &w) {
     gui.btnSendEmail->setToolTip("Ctrl+Return");
     gui.txtEmailSendCc->setToolTip(
         QString("To hide the recipients from each other, add %1 here.").arg(HiddenRecipients));
-    QObject::connect(gui.txtEmailViewForward, &QLineEdit::returnPressed, gui.btnEmailViewForward, &QPushButton::click);
+    QObject::connect(gui.txtEmailViewForward, &QLineEdit::returnPressed, gui.btnEmailViewForward, [&w] {
+        if (!picksContact(w.KVGui.txtEmailViewForward)) w.KVGui.btnEmailViewForward->click();
+    });
     for (QTreeWidget *view : {gui.tvInbox, gui.tvOutbox}) {
         QObject::connect(view, &QTreeWidget::itemExpanded, openOnlyChildren);
         auto *enter = new QShortcut(Qt::Key_Return, view, nullptr, nullptr, Qt::WidgetShortcut);

@@ -20,6 +20,7 @@
 #include "mainwindow/documents.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/open_database.h"
 #include "mainwindow/pages.h"
 #include "packages/encryption.h"
 #include "tree/copy.h"
@@ -295,6 +296,7 @@ std::optional<Mail::Saved> Mail::SaveEmail(KavettaM &w) {
     QVector<Object> added;
     db.transaction([&] { store(w, db, DBID, ownerAmong(db, w, people, added), mail); });
     for (const Object &contact : added) showNew(w, contact, "_folder.png");
+    if (!added.isEmpty()) DB::ReadInMailContacts(w);  // the next mail offers them
     if (!finishSaving(w, DBID, mail)) return {};
     return Saved{DBID, gui.txtEmailSendSubject->text()};
 }

@@ -1,3 +1,5 @@
+#include <QAbstractItemView>
+#include <QCompleter>
 #include <QTcpServer>
 #include <QTcpSocket>
 #include <QTextBlock>
@@ -24,6 +26,7 @@ private slots:
     void aSecretIsNeverStoredInTheClear();
     void readsWhatASenderHasLocked();
     void aStrangerSeesNoPictureOfTheUsers();
+    void forwardsOnceToWhoIsPicked();
     void theUnreadableLeavesNothingOfTheMailBefore();
     void listsByDayAndPerson();
     void aProgramThatDiesLeavesTheWindowUsable();
@@ -108,6 +111,8 @@ void Mails::whatIsWrittenIsThereAgain() {
         gui().actionAddAsEmailAttachment->trigger();
     }
     gui().btnSaveEmail->click();
+    w().mcCompleter->setCompletionPrefix("Bob");
+    QCOMPARE(w().mcCompleter->completionCount(), 1);
     select(map);
     gui().xbtnDeleteTreeItem->click();  // the mail has its own copies
     restart();
@@ -222,6 +227,29 @@ void Mails::aStrangerSeesNoPictureOfTheUsers() {
     QTest::keyClicks(gui().txtEmailEditor, "Fine");
     QVERIFY(gui().txtEmailEditor->toPlainText().trimmed().startsWith("Fine"));
     gui().txtEmailEditor->document()->setModified(false);
+}
+
+void Mails::forwardsOnceToWhoIsPicked() {
+    start();
+    Object bob;
+    {
+        Database database = db();
+        bob = AddContact(database, {.NickName = "Bob", .MailAddress = "bob@example.org"});
+    }
+    showNew(w(), bob, {});
+    DB::ReadInMailContacts(w());
+    view(receive("ann@example.org", "Holiday", "<p>We are going to the sea.</p>", "2024_Mar_07_09:05"));
+    QLineEdit *to = gui().txtEmailViewForward;
+    w().activateWindow();
+    QVERIFY(QTest::qWaitForWindowActive(&w(), 10000));
+    to->setFocus();
+    QTest::keyClicks(to, "bo");
+    QTRY_VERIFY(to->completer()->popup()->isVisible());
+    QTest::keyClick(to->completer()->popup(), Qt::Key_Down);
+    QTest::keyClick(to->completer()->popup(), Qt::Key_Return);
+    QTRY_COMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "Bob,bob@example.org");
+    QTest::qWait(50);  // for a second one
+    QCOMPARE(gui().tvKavetta->find(bob.id)->childCount(), 1);
 }
 
 void Mails::theUnreadableLeavesNothingOfTheMailBefore() {
