@@ -82,6 +82,8 @@ private slots:
             QCOMPARE(gui().txtCreateInvoiceTotal->text(), "1.09");
             QCOMPARE(gui().txtCreateInvoiceDesc_1->toPlainText(), "Plan; build <test>");
             gui().btnSaveInvoice->click();
+            gui().btnInvoiceMailTo->click();
+            QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "bob@example.org,bob@example.org");
             restart();
         }
     }
