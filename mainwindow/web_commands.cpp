@@ -1,8 +1,11 @@
 // The four web views. Commands work on the one in front.
 #include <QApplication>
 #include <QClipboard>
+#include <QJsonArray>
+#include <QJsonDocument>
 #include <QWebEngineCookieStore>
 #include <QWebEngineProfile>
+#include <QWebEngineScript>
 #include <QWebEngineSettings>
 #include <QWebEngineView>
 
@@ -160,13 +163,23 @@ void KavettaM::on_actionWebEnableAudioAgain_triggered(bool) {
     for (QWebEngineView *view : webViews(KVGui)) view->page()->setAudioMuted(false);
 }
 
-static void loaded(KavettaM &w, int number) {
+// The engine's own page about it stays empty while scripts are off.
+static void tellFailure(QWebEngineView *view) {
+    const QString html =
+        "<div style='margin:2em'>" + view->url().toString().toHtmlEscaped() + GetMsgHTML(3044) + "</div>";
+    view->page()->runJavaScript("if (location.protocol == 'chrome-error:') document.body.innerHTML = " +
+                                    QJsonDocument(QJsonArray{html}).toJson() + "[0]",
+                                QWebEngineScript::ApplicationWorld);
+}
+
+static void loaded(KavettaM &w, int number, bool arrived) {
     QWebEngineView *view = webViews(w.KVGui)[number];
+    if (!arrived && !view->settings()->testAttribute(QWebEngineSettings::JavascriptEnabled)) tellFailure(view);
     w.KVGui.stabWeb->setTabText(number, view->url().host());
     view->page()->setAudioMuted(false);
 }
 
-void KavettaM::on_wkit1_loadFinished(bool) { loaded(*this, 0); }
-void KavettaM::on_wkit2_loadFinished(bool) { loaded(*this, 1); }
-void KavettaM::on_wkit3_loadFinished(bool) { loaded(*this, 2); }
-void KavettaM::on_wkit4_loadFinished(bool) { loaded(*this, 3); }
+void KavettaM::on_wkit1_loadFinished(bool arrived) { loaded(*this, 0, arrived); }
+void KavettaM::on_wkit2_loadFinished(bool arrived) { loaded(*this, 1, arrived); }
+void KavettaM::on_wkit3_loadFinished(bool arrived) { loaded(*this, 2, arrived); }
+void KavettaM::on_wkit4_loadFinished(bool arrived) { loaded(*this, 3, arrived); }

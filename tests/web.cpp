@@ -91,6 +91,21 @@ void Web::pagesAreShown() {
     QTRY_COMPARE_WITH_TIMEOUT(gui().wkit1->title(), QString("Plain"), 15000);
     QCOMPARE(gui().actionWebToggleJS->text(), QString("JavaScript: off"));
 
+    load("to/file:///etc/hostname");
+    const auto text = [&] {
+        QString shown;
+        QEventLoop answer;
+        gui().wkit1->page()->toPlainText([&](const QString &all) {
+            shown = all;
+            answer.quit();
+        });
+        answer.exec();
+        return shown;
+    };
+    QTRY_VERIFY_WITH_TIMEOUT(text().contains("could not be downloaded"), 15000);
+    gui().btnWebPageBack->click();
+    QTRY_COMPARE_WITH_TIMEOUT(gui().stabWeb->tabText(0), QString("start.example"), 15000);
+
     gui().actionWebStop->trigger();
     QTRY_VERIFY(gui().stabWeb->tabText(0).isEmpty());
     gui().btnWebPageBack->click();
