@@ -15,6 +15,12 @@
 
 namespace {
 
+// Leads the user to what is wrong; typing replaces it.
+void correct(QLineEdit *field) {
+    field->setFocus();
+    field->selectAll();
+}
+
 struct ServerFields {
     QLineEdit *name, *port, *login, *password;
 
@@ -27,7 +33,7 @@ struct ServerFields {
     MailServer read(const QString &protocol) const {
         const int number = port->text().trimmed().toInt();
         if (number < 1 || number > 65535) {
-            port->setFocus();
+            correct(port);
             port->selectAll();
             throw Failure(QString("The %1 port must be a number from 1 to 65535. Your provider names it; %2 is usual.")
                               .arg(protocol, protocol == "SMTP"   ? "465"
@@ -131,12 +137,12 @@ void MailAccount::SaveMailAccount(KavettaM &w) {
     if (account.id < 0) return;
     account.nickName = gui.txtEmailAccountsNickName->text();
     if (account.nickName.trimmed().isEmpty()) {
-        gui.txtEmailAccountsNickName->setFocus();
+        correct(gui.txtEmailAccountsNickName);
         throw Failure("The account needs a name, which other people see beside your address.");
     }
     account.address = gui.txtEmailAccountsEmailAddress->text().trimmed().toLower();
     if (!isMailAddress(account.address)) {
-        gui.txtEmailAccountsEmailAddress->setFocus();
+        correct(gui.txtEmailAccountsEmailAddress);
         throw Failure(GetMsgHTML(3096), Failure::Html);
     }
     account.smtp = smtp(gui).read("SMTP");

@@ -181,6 +181,7 @@ private slots:
         }
         activate();
         QCOMPARE(w().focusWidget(), gui().txtEmailAccountsSMTPPort);
+        QTest::keyClick(gui().txtEmailAccountsSMTPPort, Qt::Key_A, Qt::ControlModifier);
         QTest::keyClicks(gui().txtEmailAccountsSMTPPort, "2525");
         gui().txtEmailAccountsSMTPPassword->setFocus();
         fill({"", "pop.x.org"});
