@@ -130,7 +130,10 @@ QVector<TreeRow> readPackage(const QString &file) {
     distrust(db);
     if (columnsOf(db, "main", "TreeItems").isEmpty()) throw Failure("This is no package: it has no tree.");
     QVector<TreeRow> rows = readTree(db);
-    for (TreeRow &row : rows) row.type = row.type.toInt();
+    for (TreeRow &row : rows) {
+        row.type = row.type.toInt();
+        row.level = qMin(row.level, 31);  // a chain of thousands would end every program that shows it
+    }
     return rows;
 }
 

@@ -247,6 +247,13 @@ void Packages::strangersFilesOnlyHoldData() {
         QVERIFY2(db().value("select count(*) from DocObj where docID=:id", {{"id", merged}}).toInt() < 2, sql);
         QCOMPARE(db().value("select count(*) from DocObj where docID=:id", {{"id", page.id}}).toInt(), 1);
     }
+    // Items that hang below each other without end take the stack of the program that shows them.
+    Database(package).run(
+        "with recursive N(i) as (select 1 union all select i + 1 from N where i < 100) "
+        "insert into TreeItems (tiID, tiType, tiLevel) select 2000 + i, 3, i from N");
+    const QVector<TreeRow> chain = readPackage(package);
+    QCOMPARE(chain.size(), 101);
+    QCOMPARE(chain.last().level, 31);
     const QString nonsense = folder.filePath("nonsense");
     for (const QByteArray &bytes : {QByteArray(), QByteArray("SQLite format 3\0and more", 24), QByteArray(5000, 'x')}) {
         writeFile(nonsense, bytes, Existing::Replace);
