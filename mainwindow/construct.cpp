@@ -1,3 +1,4 @@
+#include <QCalendarWidget>
 #include <QApplication>
 #include <QDateTime>
 #include <QDesktopWidget>
@@ -18,6 +19,8 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "mainwindow/web.h"
+#include "planning/date_typing.h"
+#include "planning/time_page.h"
 
 namespace {
 
@@ -223,11 +226,13 @@ void setDates(Ui_Kavetta &gui) {
         editor->setLocale(QLocale::c());  // stored dates have English months
         editor->setDisplayFormat("yyyy_MMM_dd_HH:mm");
         editor->setDateTime(now);
+        takeWholeDates(editor);
     }
     for (QDateTimeEdit *editor : std::initializer_list<QDateTimeEdit *>{gui.dteSearchInbox, gui.dteSearchOutbox}) {
         editor->setLocale(QLocale::c());
         editor->setDisplayFormat("yyyy_MMM_dd");
         editor->setDate(now.date());
+        takeWholeDates(editor);
     }
 }
 
@@ -269,6 +274,9 @@ KavettaM::KavettaM() {
         connect(people, &QLineEdit::editingFinished, people, [people] {
             if (!people->hasFocus() && people->isModified()) emit people->returnPressed();
         });
+    connect(KVGui.calTIMView, &QCalendarWidget::selectionChanged, this, [this] {
+        if (DBOpenWentFine) TIM::RefreshViewerView(*this);
+    });
     connect(KVGui.txtDocEditTitle, &QLineEdit::returnPressed, KVGui.txtDocEditor, qOverload<>(&QWidget::setFocus));
     for (QWidget *pane : {KVGui.tabMainL, KVGui.tabMainR}) pane->setEnabled(false);  // until a database is open
     // The menu bar shows when there turns out to be no network: most people never see the page jump.

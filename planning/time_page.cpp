@@ -85,6 +85,21 @@ void mark(KavettaM &w, QCalendarWidget *calendar) {
         calendar->setDateTextFormat(day, busy);
 }
 
+void listDay(KavettaM &w, const QVector<DayEntry> &entries) {
+    QListWidget *list = w.KVGui.lstTIMView;
+    list->clear();
+    QFont bold;
+    bold.setBold(true);
+    for (const DayEntry &entry : entries) {
+        const QString starts = entry.starts.toString("HHmm"), ends = entry.ends.toString("HHmm");
+        for (const QString &text : {starts, "    " + entry.timSubject, ends, QString(91, '_')}) {
+            auto *row = new QListWidgetItem(text, list);
+            row->setData(IdRole, entry.timID);
+            if (text == starts || text == ends) row->setFont(bold);
+        }
+    }
+}
+
 void showDays(KavettaM &w, const ChangedDays &days) {
     for (const Object &day : days.added) showNew(w, day, "_tim.png");
     for (const Object &day : days.renamed)
@@ -105,7 +120,12 @@ Zone zoneOf(const Ui_Kavetta &gui) {
 }
 
 void TIM::RefreshEditorView(KavettaM &w) { mark(w, w.KVGui.calTIMEdit); }
-void TIM::RefreshViewerView(KavettaM &w) { mark(w, w.KVGui.calTIMView); }
+void TIM::RefreshViewerView(KavettaM &w) {
+    mark(w, w.KVGui.calTIMView);
+    // The list stands beside the chosen day, also when nobody has clicked on it.
+    Database db(w.DBName);
+    listDay(w, timeItemsOf(db, w.KVGui.calTIMView->selectedDate(), zoneOf(w.KVGui)));
+}
 
 void TIM::ShowTIM(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
@@ -219,33 +239,21 @@ void TIM::SaveTIM(KavettaM &w) {
 void TIM::GetTIMDataForSelectedDate(KavettaM &w, Calendar calendar) {
     if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
-    gui.lstTIMView->clear();
     const QDate day = (calendar == Calendar::Editor ? gui.calTIMEdit : gui.calTIMView)->selectedDate();
     Database db(w.DBName);
     const QVector<DayEntry> entries = timeItemsOf(db, day, zoneOf(gui));
+    if (calendar == Calendar::Viewer) listDay(w, entries);
     if (entries.isEmpty()) return;
-    QStringList blocks;
-    for (const DayEntry &entry : entries) {
-        const QString starts = entry.starts.toString("HHmm"), ends = entry.ends.toString("HHmm");
-        if (calendar == Calendar::Editor) {
-            blocks << starts + "<br>&nbsp;&nbsp;&nbsp;&nbsp;" + entry.timSubject.toHtmlEscaped() + "<br>" + ends +
-                          "<br>" + QString(46, '_');
-            continue;
-        }
-        QFont bold;
-        bold.setBold(true);
-        for (const QString &text : {starts, "    " + entry.timSubject, ends, QString(91, '_')}) {
-            auto *row = new QListWidgetItem(text, gui.lstTIMView);
-            row->setData(IdRole, entry.timID);
-            if (text == starts || text == ends) row->setFont(bold);
-        }
-    }
     QTreeWidgetItem *last = KVTree::TreeViewNodeSearchByID(w, entries.last().timID);
     if (!last) return;
     gui.tabMainL->setCurrentWidget(gui.tabTreeView);
     gui.tvKavetta->setCurrentItem(last);
     gui.tvKavetta->scrollToItem(last);
     if (calendar == Calendar::Viewer) return;
+    QStringList blocks;
+    for (const DayEntry &entry : entries)
+        blocks << entry.starts.toString("HHmm") + "<br>&nbsp;&nbsp;&nbsp;&nbsp;" + entry.timSubject.toHtmlEscaped() +
+                      "<br>" + entry.ends.toString("HHmm") + "<br>" + QString(46, '_');
     const int most = 7;  // as many as a small screen holds
     QString html = blocks.mid(0, most).join("<br>");
     if (blocks.size() > most)

@@ -1,4 +1,5 @@
 #include <QCalendarWidget>
+#include <QClipboard>
 
 #include "mail/received.h"
 #include "planning/ical.h"
@@ -74,6 +75,54 @@ private slots:
         QCOMPARE(db().value("select count(*) from TIMObj").toInt(), 3);
         const int DBID = db().value("select timID from TIMObj where timDay=7").toInt();
         QCOMPARE(KVTree::TreeViewNodeSearchByID(w(), DBID)->childCount(), 1);
+    }
+
+    void aDateIsTypedAsItIsWritten() {
+        start();
+        create("Retreat", QDate(2026, 12, 31));
+        QDateTimeEdit *starts = gui().dteTIMStarts;
+        const QDateTime before(QDate(2026, 12, 31), QTime(8, 0));
+        struct Case {
+            QDateTimeEdit::Section from;
+            const char *keys, *date;
+        };
+        for (const Case &typed :
+             std::initializer_list<Case>{{QDateTimeEdit::YearSection, "2027_Jan_02_17:00", "2027_Jan_02_17:00"},
+                                         {QDateTimeEdit::HourSection, "2027_Jan_02_17:00", "2027_Jan_02_17:00"},
+                                         {QDateTimeEdit::DaySection, "2027_feb_03_09:05", "2027_Feb_03_09:05"},
+                                         {QDateTimeEdit::MonthSection, "2028-02-29 7:30", "2028_Feb_29_07:30"},
+                                         {QDateTimeEdit::MinuteSection, "2027-01-02T17:00", "2027_Jan_02_17:00"},
+                                         {QDateTimeEdit::YearSection, "2027\tJanuary\t02\t17\t45", "2027_Jan_02_17:45"},
+                                         {QDateTimeEdit::YearSection, "202711021745", "2027_Nov_02_17:45"},
+                                         {QDateTimeEdit::HourSection, "1730", "2026_Dec_31_17:30"},
+                                         {QDateTimeEdit::HourSection, "9:30", "2026_Dec_31_09:30"},
+                                         {QDateTimeEdit::DaySection, "4", "2026_Dec_04_08:00"}}) {
+            starts->setDateTime(before);
+            gui().txtTIMSubject->setFocus();
+            starts->setFocus();
+            starts->setSelectedSection(typed.from);
+            for (const char *key = typed.keys; *key; ++key)
+                *key == '\t' ? QTest::keyClick(starts, Qt::Key_Tab) : QTest::keyClick(starts, *key);
+            QVERIFY2(starts->text() == typed.date, qPrintable(QString(typed.keys) + " gives " + starts->text()));
+        }
+        for (const char *text : {"2027_Jan_02_17:00", " 2027-01-02 17:00\n", "2 elephants"}) {
+            QGuiApplication::clipboard()->setText(text);
+            QTest::keyClick(starts, Qt::Key_V, Qt::ControlModifier);
+        }
+        QCOMPARE(starts->text(), "2027_Jan_02_17:00");
+    }
+
+    void theChosenDayIsListedWithoutAClick() {
+        start();
+        const QDate today = gui().calTIMView->selectedDate();
+        create("Dentist", today);
+        QCOMPARE(gui().lstTIMView->count(), 4);
+        click(gui().calTIMEdit, today.addDays(1));
+        QCOMPARE(gui().lstTIMView->count(), 4);
+        restart();
+        QCOMPARE(gui().lstTIMView->item(0)->text(), "0800");
+        gui().calTIMView->setSelectedDate(today.addDays(1));
+        QCOMPARE(gui().lstTIMView->count(), 0);
     }
 
     void whatIsEncryptedIsNeverStoredInTheClear() {
