@@ -104,7 +104,7 @@ struct MainState {
     // What is to be downloaded or played: first the page of a film, then the film behind it. "ERROR" when there is
     // none.
     QString DownloadURL, DownloadTitle, DownloadExt;
-    QString DownloadPage;  // the web page that the film was taken from last
+    QString DownloadPage;  // where the sound of the stream on the page of films is looked for
     bool DownloadAudioOnly = false;
 
     // Player

@@ -1,11 +1,17 @@
 // Films and sound behind web pages
+#include <QFile>
+#include <QScopeGuard>
 #include <QWebEngineView>
 
+#include "core/formats.h"
+#include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "media/movies.h"
 #include "media/video_address.h"
+#include "transfer/downloads.h"
+#include "tree/tree.h"
 
 void KavettaM::GetMetaDataForMovieDownload() {
     if (!DownloadURL.contains("http", Qt::CaseInsensitive)) return;
@@ -20,13 +26,104 @@ void KavettaM::GetMetaDataForMovieDownload() {
     DownloadExt = video ? video->ext : "ERROR";
 }
 
+// Whether there was one. The user has read the message when not.
+static bool findMovie(KavettaM &w, const QString &address, const QString &title, int notFound) {
+    if (w.DownloadInProgress) return message(w, 3043), false;
+    w.DownloadURL = address;
+    w.DownloadTitle = title;  // for what is no web page but the film itself
+    w.DownloadAudioOnly = false;
+    w.GetMetaDataForMovieDownload();
+    if (w.DownloadURL != "ERROR") return true;
+    w.DownloadURL.clear();
+    message(w, notFound);
+    return false;
+}
+
+// Stores what lies at DownloadURL as a film with the name DownloadTitle.
+static void downloadMovie(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    QWidget *const page = gui.stabMovieStreams;
+    const QWidget *const front = gui.tabMainR->currentWidget();
+    const QString address = w.DownloadURL;
+    const QString name = w.DownloadTitle.isEmpty() ? QUrl(address).fileName() : w.DownloadTitle;
+    if (w.PreviewMode) w.TogglePreviewMode();
+    const QString file = KVDownload::FromURL(w);
+    w.DownloadURL.clear();
+    if (file.isEmpty()) return;
+    const auto stored = qScopeGuard([&] { QFile::remove(file); });  // or refused, which the user is told
+    if (GetFormatType(file).MimeType.startsWith("text/")) return message(w, 2968);
+
+    const int DBID = Movie::SaveNewMovie(w, name, file);
+    const bool isShown = openObject(page) <= 0 && gui.txtMovieStreamURL->text() == address;
+    if (isShown && isChanged(w, page)) {  // what was written about the stream belongs to the film
+        gui.txtMovieStreamURL->setText(file);
+        setOpenObject(page, DBID);
+        Movie::SaveMovie(w);
+    }
+    // Who went on elsewhere stays there.
+    const bool waited = gui.tabMainR->currentWidget() == front;
+    if (waited) showPage(w, page);
+    if (waited || isShown) Movie::GetMovieData(w, DBID);
+    tellSaved(w, name);
+}
+
+void Movie::DownloadFromAddress(KavettaM &w, const QString &question, int notFound) {
+    const auto typed = prompt(w, question, "http://www.");
+    if (!typed) return;
+    const QUrl address = QUrl::fromUserInput(*typed);
+    if (findMovie(w, QString::fromLatin1(address.toEncoded()), address.fileName(), notFound)) downloadMovie(w);
+}
+
+void KavettaM::on_actionWebDownloadFromURL_triggered(bool) {
+    if (!DownloadInProgress && databaseIsOpen(*this)) Movie::DownloadFromAddress(*this, GetMsgHTML(3153), 2968);
+}
+
+void KavettaM::on_actionWebDownloadVideo_triggered(bool) {
+    if (DownloadInProgress || !databaseIsOpen(*this)) return;
+    const QWebEngineView *view = GetActiveWeb().second;
+    const QString webPage = QString::fromLatin1(view->url().toEncoded());
+    if (!findMovie(*this, webPage, view->title(), 2968)) return;
+    showPage(*this, KVGui.stabMovieStreams);
+    Movie::ShowStream(*this, DownloadTitle, DownloadURL, webPage);
+    downloadMovie(*this);
+}
+
 void KavettaM::on_actionWebPlayMovieStream_triggered(bool) {
     if (DownloadInProgress) return;
-    DownloadURL = DownloadPage = QString::fromLatin1(GetActiveWeb().second->url().toEncoded());
-    DownloadAudioOnly = false;
-    GetMetaDataForMovieDownload();
-    if (DownloadURL.contains("ERROR")) return message(*this, 2968);
+    const QWebEngineView *shown = GetActiveWeb().second;
+    const QString webPage = QString::fromLatin1(shown->url().toEncoded());
+    if (!findMovie(*this, webPage, shown->title(), 2968)) return;
     for (QWebEngineView *view : {KVGui.wkit1, KVGui.wkit2, KVGui.wkit3, KVGui.wkit4}) view->page()->setAudioMuted(true);
     showPage(*this, KVGui.stabMovieStreams);
-    Movie::PlayStream(*this, DownloadTitle, DownloadURL);
+    Movie::PlayStream(*this, DownloadTitle, DownloadURL, webPage);
+}
+
+void KavettaM::on_btnMovieDownload_clicked(bool) {
+    if (DownloadInProgress) return message(*this, 3043);
+    if (!databaseIsOpen(*this)) return;
+    DownloadAudioOnly = false;
+    DownloadURL = KVGui.txtMovieStreamURL->text();
+    DownloadTitle = KVGui.txtMovieStreamName->text();
+    downloadMovie(*this);
+}
+
+void KavettaM::on_btnMovieDownloadAudioOnly_clicked(bool) {
+    if (DownloadInProgress) return message(*this, 3043);
+    if (!databaseIsOpen(*this)) return;
+    const QString name = "AudioOnly " + KVGui.txtMovieStreamName->text();
+    const auto onlyNow = qScopeGuard([&] { DownloadAudioOnly = false; });
+    DownloadAudioOnly = true;
+    DownloadURL = DownloadPage;
+    GetMetaDataForMovieDownload();
+    if (DownloadURL == "ERROR") {
+        DownloadURL.clear();
+        return message(*this, 2962);
+    }
+    const QString file = KVDownload::FromURL(*this);
+    if (file.isEmpty()) return;
+    const auto stored = qScopeGuard([&] { QFile::remove(file); });
+    if (ImportFiles({file}, false, true).isEmpty()) return;
+    KVGui.tvKavetta->currentItem()->setText(0, name);
+    RenameObj();
+    KVTree::ChangeIcon(*this, "_media-audio.png");
 }

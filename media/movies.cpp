@@ -1,6 +1,7 @@
 #include "media/movies.h"
 
 #include <QFileDialog>
+#include <QInputDialog>
 
 #include "core/formats.h"
 #include "core/kinds.h"
@@ -66,14 +67,24 @@ static const Opens streams({Entry::MovieStream}, openStream);
 
 void Movie::CreateNewMovie(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
+    // The stream that was played last is the one to be kept.
+    if (!w.DownloadURL.isEmpty() && w.DownloadURL == w.KVGui.txtMovieStreamURL->text())
+        return w.on_btnMovieDownload_clicked();
+
+    const QStringList sources = {"1) Movie is on Local hard disk", "2) Movie is an URL on the Internet"};
+    bool chosen;
+    const QString source =
+        QInputDialog::getItem(&w, w.ProgramName, "Select the source location of the movie", sources, 0, false, &chosen);
+    if (!chosen) return;
+    if (source == sources[1]) return DownloadFromAddress(w, GetMsgText(3052), 2958);
     const QString path = QFileDialog::getOpenFileName(
         &w, GetMsgText(3051), w.LastUsedImportDir,
         "Movie file types (*.3gp *.3g2 *.mp4 *.ogv *.mov *.qt *.m4u *.mv4 *.mxu *.webm *.flv *.asx *.wm *.wmv *.wmx "
         "*.avi *.movie)");
-    if (!path.isEmpty()) SaveNewMovie(w, QFileInfo(path).completeBaseName(), path);
+    if (!path.isEmpty()) show(w, SaveNewMovie(w, QFileInfo(path).completeBaseName(), path));
 }
 
-void Movie::SaveNewMovie(KavettaM &w, const QString &name, const QString &path) {
+int Movie::SaveNewMovie(KavettaM &w, const QString &name, const QString &path) {
     const QString now = timeStamp();
     const auto store = [&] {
         const BusyCursor busy;
@@ -94,7 +105,7 @@ void Movie::SaveNewMovie(KavettaM &w, const QString &name, const QString &path) 
     };
     const Object movie = store();
     w.KVGui.tvKavetta->goTo(showNew(w, movie, "_media-video.png"));
-    show(w, movie.id);
+    return movie.id;
 }
 
 bool Movie::GetMovieData(KavettaM &w, int DBID) {
@@ -120,22 +131,26 @@ Play Movie::PlayMovie(KavettaM &w, int DBID) {
     return Play::Begins;
 }
 
-Play Movie::PlayStream(KavettaM &w, const QString &name, const QString &address) {
-    if (!databaseIsOpen(w) || !playerIsThere(w)) return Play::Refused;
+void Movie::ShowStream(KavettaM &w, const QString &name, const QString &address, const QString &webPage) {
     const Ui_Kavetta &gui = w.KVGui;
+    if (isChanged(w, gui.stabMovieStreams)) return;
+    gui.txtMovieStreamName->setText(name);
+    gui.txtMovieGenre->clear();
+    gui.txtMovieStreamURL->setText(address);
+    gui.txtMovieNotes->clear();
+    gui.chkMovieEncrypt->setChecked(false);
+    setOpenObject(gui.stabMovieStreams, 0);
+    setFromStream(w, true);
+    w.DownloadPage = webPage.isEmpty() ? address : webPage;
+}
+
+Play Movie::PlayStream(KavettaM &w, const QString &name, const QString &address, const QString &webPage) {
+    if (!databaseIsOpen(w) || !playerIsThere(w)) return Play::Refused;
     if (address.indexOf("://") < 4) {
         message(w, 2968);
         return Play::Missing;
     }
-    if (!isChanged(w, gui.stabMovieStreams)) {
-        gui.txtMovieStreamName->setText(name);
-        gui.txtMovieGenre->clear();
-        gui.txtMovieStreamURL->setText(address);
-        gui.txtMovieNotes->clear();
-        gui.chkMovieEncrypt->setChecked(false);
-        setOpenObject(gui.stabMovieStreams, 0);
-        setFromStream(w, true);
-    }
+    ShowStream(w, name, address, webPage);
     playOutside(w, "moviestream", address);
     return Play::Begins;
 }

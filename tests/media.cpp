@@ -6,6 +6,7 @@
 #include "core/kinds.h"
 #include "mainwindow/objects.h"
 #include "mainwindow/pages.h"
+#include "media/movies.h"
 #include "media/records.h"
 #include "media/video_address.h"
 #include "packages/encryption.h"
@@ -80,6 +81,7 @@ private slots:
     void playFiles();
     void thePlayerEndsWithItsFilm();
     void theFilmOfAPageIsFound();
+    void filmsOfPagesAreStored();
     void theQueuePlaysInTurn();
     void pausePauses();
     void aStationBecomesTracks();
@@ -89,7 +91,8 @@ private slots:
 
 private:
     QTemporaryDir folder;
-    QString song, film;
+    QString song, film, site;
+    QProcess server;
 
     int track(const QString &name, const QByteArray &sound) {
         Database db(database);
@@ -186,11 +189,15 @@ void Media::theFilmOfAPageIsFound() {
     QVERIFY(page.open(QFile::WriteOnly));
     page.write("<title>A &amp; B</title><video src='film.mp4'></video>");
     page.close();
+    QFile sound(folder.filePath("song.html"));
+    QVERIFY(sound.open(QFile::WriteOnly));
+    sound.write("<title>Song</title><audio src='song.mp3'></audio>");
+    sound.close();
     QTcpServer free;
     QVERIFY(free.listen(QHostAddress::LocalHost));
-    const QString port = QString::number(free.serverPort()), site = "http://127.0.0.1:" + port + "/";
+    const QString port = QString::number(free.serverPort());
+    site = "http://127.0.0.1:" + port + "/";
     free.close();
-    QProcess server;
     server.start("python3", {"-m", "http.server", port, "--bind", "127.0.0.1", "--directory", folder.path()});
     std::optional<VideoAddress> film;
     QTRY_VERIFY_WITH_TIMEOUT((film = findVideo(site + "page.html", false, "")), 30000);  // the server takes a moment
@@ -199,6 +206,50 @@ void Media::theFilmOfAPageIsFound() {
     QVERIFY(film->title.contains("A & B"));
     QVERIFY(!findVideo(site + "missing.html", false, ""));
     QVERIFY(!findVideo("--version", true, ""));
+}
+
+void Media::filmsOfPagesAreStored() {
+    start();
+    const auto stored = [&](const char *columns) {
+        return db().row(QString("select %1 from VideoObj order by voID desc limit 1").arg(columns));
+    };
+    {
+        DialogAnswers answers({site.mid(7) + "page.html"});  // as people type it
+        gui().actionWebDownloadFromURL->trigger();
+    }
+    QVERIFY(stored("voData")[0].toByteArray() == read(film));
+    QVERIFY(stored("voDisplayName")[0].toString().contains("A & B"));
+    QCOMPARE(openObject(gui().stabMovieStreams), stored("voID")[0].toInt());
+
+    // What is written about a stream goes with its film.
+    Movie::ShowStream(w(), "Stream", site + "film.mp4", site + "song.html");
+    gui().txtMovieStreamName->setText("Holiday");
+    gui().txtMovieNotes->setPlainText("In June");
+    gui().btnMovieDownload->click();
+    QCOMPARE(stored("voDisplayName")[0].toString(), "Holiday");
+    QVERIFY(stored("voNotes")[0].toString().contains("In June"));
+    QCOMPARE(gui().tvKavetta->currentItem()->text(0), "Holiday");
+
+    Movie::ShowStream(w(), "Song", site + "film.mp4", site + "song.html");
+    gui().btnMovieDownloadAudioOnly->click();
+    const int track = itemId(gui().tvKavetta->currentItem());
+    const Row sound = db().row("select toDisplayName, toData from TrackObj where toID = :id", {{"id", track}});
+    QVERIFY(!sound.isEmpty() && sound[1].toByteArray() == read(song));
+    QCOMPARE(sound[0].toString(), "AudioOnly Song");
+
+    const int films = db().value("select count(*) from VideoObj").toInt();
+    {
+        DialogAnswers answers({"2) Movie is an URL on the Internet", site + "missing.html", "ok"});
+        gui().btnCreateNewMovie->click();
+        QVERIFY(answers.said[2].contains("could not be found"));
+    }
+    {
+        Movie::ShowStream(w(), "Gone", site + "page.html");  // an address that now leads to a page of words
+        DialogAnswers answers({"ok"});
+        gui().btnMovieDownload->click();
+    }
+    QCOMPARE(db().value("select count(*) from VideoObj").toInt(), films);
+    QVERIFY(QDir(w().WatchDir).entryList({"_tmpKV_Down*"}).isEmpty());
     server.kill();
     server.waitForFinished();
 }

@@ -98,7 +98,8 @@ QString KVDownload::FromURL(KavettaM &w) {
 
     // A list of pieces, which together are a film
     const bool inPieces = address.indexOf(".m3u8", 0, Qt::CaseInsensitive) > 5;
-    const QString extension = inPieces ? ".mp4" : extensionOf(address, headers->contentType);
+    const QString extension =
+        inPieces ? (w.DownloadAudioOnly ? ".m4a" : ".mp4") : extensionOf(address, headers->contentType);
     const QString DownloadingTmpFile = w.WatchDir + "_tmpKV_Downloading_" + extension;
     const QString DownloadedTmpFile = w.WatchDir + "_tmpKV_Downloaded_" + extension;
     const QString part = DownloadingTmpFile + ".part";
