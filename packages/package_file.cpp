@@ -133,6 +133,7 @@ QVector<TreeRow> readPackage(const QString &file) {
     for (TreeRow &row : rows) {
         row.type = row.type.toInt();
         row.level = qMin(row.level, 31);  // a chain of thousands would end every program that shows it
+        row.name.truncate(10000);         // and a name of millions of letters holds up the tree for seconds
     }
     return rows;
 }
