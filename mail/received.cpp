@@ -373,7 +373,9 @@ void Received::Inbox::storeCalendar(const Mail &mail, int contact) {
     }
 
     const StoredTimes times = storedTimes(event, zone);
-    const QString summary = event.summary.trimmed().isEmpty() ? mail.subject : event.summary;
+    // Kavetta's own invitations begin with their day, and the item gets that of this user's clock.
+    static const QRegularExpression day("^\\d{4} [A-Z][a-z]{2} \\d{1,2}, (?=.)");
+    const QString summary = QString(event.summary.trimmed().isEmpty() ? mail.subject : event.summary).remove(day);
     const QString organizer = event.organizer.isEmpty() ? sender : event.organizer;
     const QString timSubject = QLocale::c().toString(event.start.date(), "yyyy MMM d") + ", " + summary;
     // Some programs write HTML there. A click in it opens no file, and an answer to it sends none of the user's

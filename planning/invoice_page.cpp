@@ -126,8 +126,12 @@ void fillPage(const Ui_Kavetta &gui, const InvoiceRecord &invoice) {
         fields[i].price->setText(invoice.lines[i].price);
         fields[i].units->setText(invoice.lines[i].units);
         fields[i].VAT->setText(invoice.lines[i].VAT);
-        for (QLineEdit *number : {fields[i].price, fields[i].units, fields[i].VAT})
+        for (QLineEdit *number : {fields[i].price, fields[i].units, fields[i].VAT}) {
             if (!number->validator()) number->setValidator(new NumberValidator(number));
+            QString text = number->text();  // a default or an old one may have a comma
+            int position = 0;
+            if (number->validator()->validate(text, position) == QValidator::Acceptable) number->setText(text);
+        }
     }
     showAmounts(gui, invoice);
 }

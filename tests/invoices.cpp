@@ -28,6 +28,16 @@ class Invoices : public QObject, protected Program {
     }
 
 private slots:
+    void aDefaultPriceWithACommaIsCalculated() {
+        start();
+        gui().txtDefaultPPU->setText("12,50");
+        gui().txtDefaultUnits->setText("1");
+        gui().txtDefaultVATPerc->setText("0");
+        gui().btnCreateNewInvoice->click();
+        gui().btnRecalcInvoice->click();
+        QCOMPARE(gui().txtCreateInvoiceTotal->text(), "50.00");
+    }
+
     void theMailedInvoiceSaysWhatWasCalculated() {
         start();
         Database file = db();

@@ -157,7 +157,8 @@ void Receiving::fromOneDatabaseToAnother() {
     const QByteArray png = "\x89PNG", pdf = "%PDF-1.4 \xff", mp3 = "no tag";
     const QString invitation =
         "BEGIN:VCALENDAR\r\nMETHOD:REQUEST\r\nBEGIN:VEVENT\r\nUID:a1\r\nDTSTART:20240105T140000Z\r\n"
-        "DTEND:20240105T153000Z\r\nDTSTAMP:20240101T000000Z\r\nORGANIZER:MAILTO:Ben@x.org\r\nSUMMARY:Planning\r\n"
+        "DTEND:20240105T153000Z\r\nDTSTAMP:20240101T000000Z\r\nORGANIZER:MAILTO:Ben@x.org\r\nSUMMARY:2024 Jan 05\\, "
+        "Planning\r\n"
         "ATTENDEE;PARTSTAT=ACCEPTED:mailto:ben@x.org\r\nDESCRIPTION:<p><a href='file:///x'>Plan</a><img "
         "src='cid:2007'></p>\r\n"
         "END:VEVENT\r\nEND:VCALENDAR\r\n";
