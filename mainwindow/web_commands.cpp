@@ -21,7 +21,13 @@ class WebPage : public QWebEnginePage {
 public:
     using QWebEnginePage::QWebEnginePage;
 
+    bool mayStoreFile = false;  // one for each address that the user goes to
+
 private:
+    bool acceptNavigationRequest(const QUrl &, NavigationType type, bool) override {
+        if (type != NavigationTypeRedirect) mayStoreFile = true;  // the page's own script goes somewhere by these
+        return true;
+    }
     QWebEnginePage *createWindow(WebWindowType type) override {
         if (type != WebBrowserTab && type != WebBrowserBackgroundTab) return nullptr;
         auto *window = new QWebEnginePage(profile(), this);  // only to learn the address
@@ -32,6 +38,11 @@ private:
         return window;
     }
 };
+
+bool mayStoreFile(QWebEnginePage *page) {
+    auto *web = dynamic_cast<WebPage *>(page);
+    return !web || std::exchange(web->mayStoreFile, false);
+}
 
 void prepareWebViews(const Ui_Kavetta &gui) {
     for (QWebEngineView *view : webViews(gui)) view->setPage(new WebPage(view));

@@ -14,6 +14,7 @@ private slots:
     void initTestCase();
     void pagesAreShown();
     void aLargeFileArrivesWhileTheUserWrites();
+    void aPageStoresNoFilesByItself();
     void failuresLeaveNothingBehind_data();
     void failuresLeaveNothingBehind();
     void cleanupTestCase();
@@ -145,6 +146,17 @@ void Web::aLargeFileArrivesWhileTheUserWrites() {
     QCOMPARE(file[0].toString(), QString("holiday.bin"));
     QVERIFY(file[1].toByteArray() == bytes);
     QVERIFY(QDir(w().WatchDir).entryList({"_tmpKV_Down*"}).isEmpty());
+}
+
+void Web::aPageStoresNoFilesByItself() {
+    write("greedy.html", "<script>setInterval(() => location = 'part.bin?' + Math.random(), 200)</script>");
+    write("part.bin", QByteArray(1234, 'x'));
+    goOnline();
+    load("greedy.html");
+    const auto stored = [&] { return db().value("select count(*) from binObj where binSize = 1234").toInt(); };
+    QTRY_COMPARE_WITH_TIMEOUT(stored(), 1, 15000);  // one may come: many pages begin a download when they are shown
+    QTest::qWait(3000);
+    QCOMPARE(stored(), 1);
 }
 
 void Web::failuresLeaveNothingBehind_data() {

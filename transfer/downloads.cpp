@@ -6,6 +6,7 @@
 #include <QNetworkReply>
 #include <QProcess>
 #include <QScopeGuard>
+#include <QStatusBar>
 #include <QTimer>
 #include <QWebEngineDownloadItem>
 
@@ -17,6 +18,7 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/web.h"
 #include "transfer/import_files.h"
 
 namespace {
@@ -123,6 +125,8 @@ QString KVDownload::FromURL(KavettaM &w) {
 // The web engine waits inside its signal, so this only takes the address.
 void KavettaM::WebDownloadSC(QWebEngineDownloadItem *DownloadMetaData) {
     const QUrl address = DownloadMetaData->url();
+    if (!mayStoreFile(DownloadMetaData->page()))
+        return statusBar()->showMessage("The web page wants to store one more file by itself. It was refused.", 8000);
     QTimer::singleShot(0, this, [this, address] { guard(*this, [&] { WebDownload(address); }); });
 }
 
