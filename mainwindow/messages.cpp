@@ -13,7 +13,8 @@ static int showBox(KavettaM &w, const QString &html, const QString &title, QMess
                    QMessageBox::StandardButton defaultButton = QMessageBox::NoButton) {
     QMessageBox box(parentFor(w));
     box.setWindowTitle(title.isEmpty() ? w.ProgramName : title);
-    if (title.isEmpty()) box.setText("<span style=\"font-size:3pt; color:#c3c9d2\">" + w.msgLine.repeated(3) + "</span>");
+    if (title.isEmpty())
+        box.setText("<span style=\"font-size:3pt; color:#c3c9d2\">" + w.msgLine.repeated(3) + "</span>");
     box.setInformativeText(w.msgStartFormat + html + w.msgEndFormat);
     box.setStandardButtons(buttons);
     box.setDefaultButton(defaultButton);

@@ -81,10 +81,8 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
                         (isSecret ? QString() : gui.txtTIMEditor->toPlainText());
 
     gui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(w, DBID));  // the email hangs below it
-    const int mail = Mail::CreateNewEmail(w, item->timSubject);
+    const int mail = Mail::CreateNewEmail(w, item->timSubject, recipients(db, *item, event, sender));
     if (mail < 0) return;
-    const QVector<Address> people = recipients(db, *item, event, sender);
-    if (!people.isEmpty()) w.ComboBoxFill(gui.cbxEmailSendTo, writeAddresses(people));
     gui.cbxEmailSender->setCurrentIndex(gui.cbxTIMSender->currentIndex());
     Image::InsertAsResource(w, ScanForCIDs(body), gui.txtEmailEditor->document());
     gui.txtEmailEditor->setHtml(tamed(body));

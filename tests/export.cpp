@@ -34,14 +34,6 @@ class Export : public QObject, protected Program {
     QByteArray newPDF() {
         return db().value("select binData from binObj where binType=210 order by binID desc limit 1").toByteArray();
     }
-    static QString textOf(const QByteArray &pdf) {
-        QProcess reader;
-        reader.start("pdftotext", {"-layout", "-", "-"});
-        reader.write(pdf);
-        reader.closeWriteChannel();
-        reader.waitForFinished();
-        return QString::fromUtf8(reader.readAllStandardOutput());
-    }
     QByteArray contents(const QString &name) {
         QFile file(folder.filePath(name));
         return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();

@@ -18,14 +18,6 @@ class Invoices : public QObject, protected Program {
                     .arg(line);
         return page + "<p>Net _BaseTotal_ VAT _VATTotal_ total _InvoiceTotal_ _Currency_</p>";
     }
-    static QString textOf(const QByteArray &pdf) {
-        QProcess reader;
-        reader.start("pdftotext", {"-layout", "-", "-"});
-        reader.write(pdf);
-        reader.closeWriteChannel();
-        reader.waitForFinished();
-        return QString::fromUtf8(reader.readAll()).simplified();
-    }
 
 private slots:
     void aDefaultPriceWithACommaIsCalculated() {
@@ -70,7 +62,7 @@ private slots:
         QCOMPARE(gui().cbxEmailSendTo->currentText(), "Bob");
         const Row mailed = db().row("select binData, binDisplayName from binObj where binDisplayName like '%.pdf'");
         QCOMPARE(mailed.value(1).toString(), number + ".pdf");
-        const QString text = textOf(mailed.value(0).toByteArray());
+        const QString text = textOf(mailed.value(0).toByteArray()).simplified();
         for (const QString &part :
              {number, QString("Main Street 1, Town"), QString("Plan; build <test>: 0.5 x 1.85 = 0.92, 19 % are 0.17"),
               QString("Net 0.92 VAT 0.17 total 1.09 EUR")})

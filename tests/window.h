@@ -59,6 +59,16 @@ public:
         quit();
     }
 
+    // What a PDF reader shows of a file
+    static QString textOf(const QByteArray &pdf) {
+        QProcess reader;
+        reader.start("pdftotext", {"-layout", "-", "-"});
+        reader.write(pdf);
+        reader.closeWriteChannel();
+        reader.waitForFinished();
+        return QString::fromUtf8(reader.readAllStandardOutput());
+    }
+
     KavettaM &w() { return *window; }
     Ui_Kavetta &gui() { return window->KVGui; }
     Database db() { return Database(database); }
