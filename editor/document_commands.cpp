@@ -1,9 +1,10 @@
-// Making documents, notes and folders; saving, showing and editing objects
+// Making, saving, showing and editing documents, notes and folders
 #include "editor/documents.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "tree/objects.h"
 #include "mainwindow/pages.h"
+#include "tree/objects.h"
+#include "tree/removal.h"
 #include "tree/tree.h"
 
 void KavettaM::on_actionNewDocument_triggered(bool) { on_xbtnNewDocument_clicked(); }
@@ -37,12 +38,3 @@ void KavettaM::on_actionDocViewEdit_triggered(bool) {
 }
 
 void KavettaM::on_btnDocumentEditDelete_clicked(bool) { deleteShown(*this, KVGui.stabDocEdit); }
-
-// The current object of the tree
-void KavettaM::on_actionView_triggered(bool) {
-    KVGui.tabMainL->show();
-    KVObject::ViewSelected(*this);
-}
-void KavettaM::on_actionEdit_triggered(bool) { KVObject::EditObj(*this, false); }
-void KavettaM::on_actionEditAppend_triggered(bool) { KVObject::EditObj(*this, true); }
-void KavettaM::on_actionProperties_triggered(bool) { KVObject::Properties(*this); }

@@ -11,13 +11,13 @@
 #include "editor/edit.h"
 #include "editor/images.h"
 #include "editor/insert_images.h"
+#include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "tree/objects.h"
 #include "mainwindow/pages.h"
-#include "encryption/encryption.h"
 #include "tree/copy.h"
+#include "tree/objects.h"
 #include "tree/tree.h"
 
 namespace {

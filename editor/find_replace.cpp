@@ -88,3 +88,13 @@ void KavettaM::on_btnReplaceAll_clicked(bool) {
     cursor.endEditBlock();
     editor->setTextCursor(cursor);
 }
+
+// Find in the open text or page, again in the direction that the last find left behind
+void KavettaM::on_xbtnFind_clicked(bool) { FindIn(); }
+void KavettaM::on_btnFindNext_clicked(bool) { on_xbtnFindNext_clicked(); }
+void KavettaM::on_xbtnFindNext_clicked(bool) {
+    if (FindDirection == 0)
+        FindNextIn();
+    else if (FindDirection == 1)
+        FindPreviousIn();
+}

@@ -6,6 +6,7 @@
 #include "editor/insert_images.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/pages.h"
+#include "tree/removal.h"
 #include "tree/tree.h"
 
 void KavettaM::on_btnImageResizePreview_clicked(bool) {
@@ -53,3 +54,10 @@ void KavettaM::on_actionImageOpenWithExtApp_triggered(bool) {
 void KavettaM::on_actionInsertImage_triggered(bool) { Edit::InsertImage(*this); }
 void KavettaM::on_actionEditPasteImage_triggered(bool) { Edit::PasteImage(*this); }
 void KavettaM::on_xbtnEditPasteImage_clicked(bool) { Edit::PasteImage(*this); }
+
+void KavettaM::on_actionShow_triggered(bool) {
+    const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
+    if (!item) return;
+    KVGui.tabMainR->setCurrentIndex(tabImages);
+    Image::GetImageData(*this, itemId(item));
+}

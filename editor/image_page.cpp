@@ -8,12 +8,12 @@
 #include "core/kinds.h"
 #include "core/pictures.h"
 #include "editor/images.h"
+#include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "tree/objects.h"
 #include "mainwindow/pages.h"
-#include "encryption/encryption.h"
+#include "tree/objects.h"
 #include "tree/tree.h"
 
 namespace {

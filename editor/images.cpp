@@ -5,8 +5,8 @@
 
 #include "core/database.h"
 #include "core/pictures.h"
-#include "mainwindow/kavettam.h"
 #include "encryption/encryption.h"
+#include "mainwindow/kavettam.h"
 
 void Image::InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocument *document) {
     Database db(w.DBName);

@@ -6,8 +6,8 @@
 #include "core/kinds.h"
 #include "editor/documents.h"
 #include "mainwindow/kavettam.h"
-#include "tree/objects.h"
 #include "mainwindow/web.h"
+#include "tree/objects.h"
 #include "tree/tree.h"
 
 void KavettaM::DocLinkClicked(const QUrl &link) {
@@ -40,6 +40,3 @@ void KavettaM::on_txtTIMEditor_anchorClicked(const QUrl &link) { DocLinkClicked(
 void KavettaM::on_txtTrackNotes_anchorClicked(const QUrl &link) { DocLinkClicked(link); }
 void KavettaM::on_txtOnlineRadioNotes_anchorClicked(const QUrl &link) { DocLinkClicked(link); }
 void KavettaM::on_txtMovieNotes_anchorClicked(const QUrl &link) { DocLinkClicked(link); }
-
-void KavettaM::on_tvKavetta_itemDoubleClicked() { KVObject::ViewSelected(*this); }
-void KavettaM::on_lstSearchFor_itemDoubleClicked() { KVObject::ViewSelected(*this); }

@@ -14,10 +14,10 @@
 #include "core/names.h"
 #include "core/paths.h"
 #include "editor/edit.h"
+#include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "encryption/encryption.h"
 #include "transfer/watched_folder.h"
 #include "tree/tree.h"
 

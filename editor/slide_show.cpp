@@ -2,8 +2,8 @@
 // seconds.
 #include "core/database.h"
 #include "core/references.h"
-#include "editor/images.h"
 #include "editor/documents.h"
+#include "editor/images.h"
 #include "mainwindow/kavettam.h"
 
 static int interval(const QString &name) {

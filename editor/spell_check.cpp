@@ -2,9 +2,10 @@
 #include <QTextEdit>
 #include <QWebEngineView>
 
-#include "editor/spell_check.h"
+#include "core/kinds.h"
 #include "core/paths.h"
 #include "editor/edit.h"
+#include "editor/spell_check.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -44,6 +45,9 @@ QTextCharFormat wellSpelled(QTextCharFormat format) {
     format.clearProperty(QTextFormat::TextUnderlineColor);
     return format;
 }
+
+const Opens dictionaries(
+    {Entry::Dictionary}, [](KavettaM &w, int DBID) { w.SpellCheckSetLanguage(DBID); }, [](KavettaM &, int) {});
 
 // Selects the word that the caret touches. Qt's own selection would take "isn" out of "isn't" and the pictures beside
 // it.

@@ -6,12 +6,11 @@
 #include "core/kinds.h"
 #include "core/schema.h"
 #include "core/secrets.h"
+#include "encryption/gnupg.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
-#include "encryption/gnupg.h"
-#include "tree/removal.h"
 
 static const QByteArray mark = "<encrypted>";
 static const QString noPassword = "PasswdDidNotMatch";

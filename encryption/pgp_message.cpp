@@ -3,11 +3,11 @@
 #include "core/database.h"
 #include "core/html.h"
 #include "core/references.h"
+#include "encryption/encryption.h"
+#include "encryption/gnupg.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "encryption/encryption.h"
-#include "encryption/gnupg.h"
 
 static const QString begin = "-----BEGIN PGP MESSAGE-----", end = "-----END PGP MESSAGE-----";
 

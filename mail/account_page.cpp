@@ -10,7 +10,6 @@
 #include "mail/addresses.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "program/open_database.h"
 #include "mainwindow/pages.h"
 
 namespace {
@@ -213,4 +212,21 @@ void KavettaM::on_chkEmailAccountsUseSMTPTLS_stateChanged() {
 
 void KavettaM::on_chkEmailAccountsUsePOP3SSL_stateChanged() {
     KVGui.txtEmailAccountsPOP3Port->setText(KVGui.chkEmailAccountsUsePOP3SSL->isChecked() ? "995" : "110");
+}
+
+void DB::ReadInMailAccounts(KavettaM &w) {
+    const std::initializer_list<QComboBox *> selectors = {w.KVGui.cbxEmailSender, w.KVGui.cbxEmailAccountsSelectID,
+                                                          w.KVGui.cbxEmailReceiveSelectID, w.KVGui.cbxTIMSender};
+    const auto accounts =
+        Database(w.DBName).rows("select maID, maNickName, maIsDefault, maMailAddress from MailAccounts");
+    for (QComboBox *selector : selectors) {
+        selector->clear();
+        for (const Row &account : accounts) {
+            const bool empty = account[3].toString().trimmed().isEmpty();
+            const int place = account[2] == "N" ? selector->count() : 0;  // default accounts on top
+            selector->insertItem(place, empty ? "Empty account, remove me" : account[1].toString(), account[0]);
+            selector->setItemData(place, empty ? "nobody@localhost" : account[3], TypeRole);
+        }
+        selector->setCurrentIndex(0);
+    }
 }

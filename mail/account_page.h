@@ -11,6 +11,10 @@ void SaveMailAccount(KavettaM &w);       // throws what is wrong with the entrie
 
 }  // namespace MailAccount
 
+namespace DB {
+void ReadInMailAccounts(KavettaM &w);  // into all boxes that offer them
+}
+
 namespace Mail {
 
 // Enables the fields of the protocol that is chosen, and empties those of both.

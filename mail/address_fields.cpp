@@ -4,13 +4,13 @@
 #include <QStatusBar>
 
 #include "core/html.h"
+#include "encryption/encryption.h"
 #include "mail/addresses.h"
 #include "mail/contacts.h"
 #include "mail/mail_pages.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
-#include "encryption/encryption.h"
 #include "tree/tree.h"
 
 namespace {

@@ -9,15 +9,15 @@
 #include "core/references.h"
 #include "editor/edit.h"
 #include "editor/images.h"
+#include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mail/addresses.h"
 #include "mail/contacts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "tree/objects.h"
-#include "program/open_database.h"
 #include "mainwindow/pages.h"
-#include "encryption/encryption.h"
+#include "tree/objects.h"
+#include "tree/removal.h"
 #include "tree/tree.h"
 
 namespace {
@@ -82,6 +82,7 @@ void edit(KavettaM &w, int DBID) {
 }
 
 const Opens contacts({Entry::Contact}, edit);
+const ShowsAll offered(Entry::Contact, DB::ReadInMailContacts);
 const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.tabContacts,
             .editor = gui.txtContactsEditor,
@@ -203,3 +204,34 @@ void KavettaM::on_btnContactsChangeImage_clicked(bool) {
 }
 
 void KavettaM::on_btnDeleteContact_clicked(bool) { deleteShown(*this, KVGui.tabContacts); }
+
+void DB::ReadInMailContacts(KavettaM &w) {
+    QStringList contacts;
+    for (const Row &row : Database(w.DBName).rows("select mcNickName, mcMailAddress from MailContacts")) {
+        QString address = row[1].toString();
+        if (address.indexOf('<') > 0) address.remove(0, address.indexOf('<'));
+        while (address.startsWith('<')) address.remove(0, 1);
+        while (address.endsWith('<')) address.chop(1);
+        while (address.startsWith('>')) address.remove(0, 1);
+        while (address.endsWith('>')) address.chop(1);
+        contacts << row[0].toString().remove('\'').remove('"').remove('\n') + ", " + address;
+    }
+    auto *completer = new QCompleter(contacts, &w);
+    completer->setCaseSensitivity(Qt::CaseInsensitive);
+    completer->setCompletionMode(QCompleter::PopupCompletion);
+    // Who is picked is taken at once. Queued, as the field writes the choice itself when it is told.
+    const auto take = [completer](const QString &picked) {
+        auto *field = qobject_cast<QLineEdit *>(completer->widget());
+        if (!field) return;
+        const int comma = picked.lastIndexOf(", ");
+        field->setText(picked.left(comma) + " <" + picked.mid(comma + 2) + '>');
+        emit field->returnPressed();
+    };
+    QObject::connect(completer, qOverload<const QString &>(&QCompleter::activated), completer, take,
+                     Qt::QueuedConnection);
+    for (QLineEdit *field : {w.KVGui.txtTIMInvite, w.KVGui.txtEmailSendCc, w.KVGui.txtEmailSendTo,
+                             w.KVGui.txtEmailViewForward, w.KVGui.txtCreateInvoiceFor})
+        field->setCompleter(completer);
+    delete w.mcCompleter;
+    w.mcCompleter = completer;
+}

@@ -11,3 +11,7 @@ void GetContactDataForEdit(KavettaM &w, int DBID);
 void SaveContact(KavettaM &w);
 
 }  // namespace Contact
+
+namespace DB {
+void ReadInMailContacts(KavettaM &w);  // into all fields that offer them
+}

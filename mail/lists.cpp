@@ -6,6 +6,7 @@
 #include "lang/texts.h"
 #include "mail/mail_pages.h"
 #include "mail/mails.h"
+#include "mail/message.h"
 #include "mail/outgoing.h"
 #include "mainwindow/kavettam.h"
 #include "tree/objects.h"
@@ -212,4 +213,13 @@ void KavettaM::on_btnEmailInboxDelete_clicked(bool) {
     KVGui.tvKavetta->setCurrentItem(item);
     KVObject::DeleteObj(*this);
     if (!KVTree::TreeViewNodeSearchByID(*this, DBID)) delete KVGui.tvInbox->currentItem();
+}
+
+void KavettaM::on_actionConvertToFriendlyName_triggered(bool) {
+    QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
+    if (!item) return;
+    const QString name = decodeHeader(item->text(0));
+    if (name == item->text(0)) return;
+    item->setText(0, name);
+    RenameObj();
 }

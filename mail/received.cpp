@@ -9,15 +9,15 @@
 #include <QUrl>
 
 #include "core/html.h"
+#include "core/ical.h"
 #include "core/ids.h"
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/paths.h"
+#include "core/track_tags.h"
+#include "core/zone.h"
 #include "mail/attachments.h"
 #include "mail/contacts.h"
-#include "core/track_tags.h"
-#include "core/ical.h"
-#include "core/zone.h"
 
 namespace {
 

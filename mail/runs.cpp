@@ -6,11 +6,11 @@
 #include "core/kinds.h"
 #include "mail/accounts.h"
 #include "mail/addresses.h"
+#include "mail/contact_page.h"
 #include "mail/contacts.h"
 #include "mail/mail_pages.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "program/open_database.h"
 #include "mainwindow/pages.h"
 #include "tree/tree.h"
 

@@ -5,12 +5,12 @@
 #include <QStatusBar>
 
 #include "core/html.h"
+#include "encryption/encryption.h"
 #include "lang/texts.h"
+#include "mail/contact_page.h"
 #include "mail/vcard_reader.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "program/open_database.h"
-#include "encryption/encryption.h"
 #include "tree/tree.h"
 
 QString Contact::CreateVCFData(KavettaM &w, int DBID) {

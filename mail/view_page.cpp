@@ -5,14 +5,15 @@
 #include "core/references.h"
 #include "editor/images.h"
 #include "editor/richtext.h"
+#include "encryption/encryption.h"
 #include "mail/body.h"
 #include "mail/contacts.h"
 #include "mail/mail_pages.h"
 #include "mail/mails.h"
 #include "mainwindow/kavettam.h"
-#include "tree/objects.h"
 #include "mainwindow/pages.h"
-#include "encryption/encryption.h"
+#include "tree/objects.h"
+#include "tree/removal.h"
 #include "tree/tree.h"
 
 static void setRead(KavettaM &w, int DBID) {

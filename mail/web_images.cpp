@@ -9,6 +9,7 @@
 #include "core/names.h"
 #include "core/objects.h"
 #include "core/pictures.h"
+#include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mail/body.h"
 #include "mail/mail_pages.h"
@@ -16,7 +17,6 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
-#include "encryption/encryption.h"
 #include "tree/tree.h"
 
 // Gives what came and is a picture, by address. The window waits for it, a minute at most.

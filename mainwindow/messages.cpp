@@ -80,3 +80,13 @@ PausedTimers::~PausedTimers() {
     if (watching) w.WatchDirTimer.start();
     if (previewing && w.PreviewMode) w.TreePreviewTimer.start();
 }
+
+void guard(KavettaM &w, const std::function<void()> &body) {
+    try {
+        body();
+    } catch (const Failure &failure) {
+        messageHtml(w, failure.html);
+    } catch (const std::exception &error) {
+        messageHtml(w, QString::fromLocal8Bit(error.what()).toHtmlEscaped());
+    }
+}

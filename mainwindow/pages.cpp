@@ -16,8 +16,6 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "tree/removal.h"
-#include "tree/tree.h"
 
 using PageOf = Page (*)(const Ui_Kavetta &);
 
@@ -98,7 +96,7 @@ bool isChanged(const Page &page) {
 }
 
 QString titleOf(KavettaM &w, const Page &page) {
-    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, openObject(page.widget));
+    const QTreeWidgetItem *item = w.KVGui.tvKavetta->find(openObject(page.widget));
     const QString title = page.title ? page.title->text() : item ? item->text(0) : QString();
     return title.isEmpty() ? "Untitled" : title.toHtmlEscaped();
 }
@@ -110,8 +108,8 @@ bool mayLeave(KavettaM &w, const Page &page) {
     const QTreeWidgetItem *current = w.KVGui.tvKavetta->currentItem();
     const int chosen = current ? itemId(current) : -1;
     page.save(w);
-    w.KVGui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(w, chosen));  // saving went to the page's own item
-    return !isChanged(page);                                                       // no title, no document
+    w.KVGui.tvKavetta->setCurrentItem(w.KVGui.tvKavetta->find(chosen));  // saving went to the page's own item
+    return !isChanged(page);                                             // no title, no document
 }
 
 void clear(KavettaM &w, const Page &page) {
@@ -222,13 +220,4 @@ void rename(KavettaM &w, int DBID, const QString &name) {
         page.title->setText(name);
         page.title->setProperty(storedContent, QVariant::fromValue(contentOf(page.title)));
     }
-}
-
-void deleteShown(KavettaM &w, const QWidget *page) {
-    const int DBID = openObject(page);
-    if (DBID < 0) return;
-    QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
-    if (!item) throw Failure("This has no place in the tree, where it could be deleted.");
-    w.KVGui.tvKavetta->setCurrentItem(item);
-    KVObject::DeleteObj(w);
 }

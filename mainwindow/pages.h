@@ -58,4 +58,3 @@ void saveChanged(KavettaM &w);  // on all pages
 enum class PagesThat { Show, Write };
 bool letGo(KavettaM &w, const QSet<int> &objects, PagesThat kind, int refusal);
 void rename(KavettaM &w, int DBID, const QString &name);  // where pages show it
-void deleteShown(KavettaM &w, const QWidget *page);       // the object of a page, by the page's own button

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QCompleter>
+#include <QDateTime>
 #include <QHash>
 #include <QPersistentModelIndex>
 #include <QPointer>
@@ -11,9 +12,19 @@
 
 #include "core/objects.h"
 #include "core/spelling.h"
-#include "media/player.h"
-#include "media/recording.h"
-#include "transfer/watched_folder.h"
+
+class Player;
+class Recording;
+
+// A file of the watched import folder, as it was at the last look
+struct WatchedFile {
+    qint64 size = -1;
+    QDateTime modified;
+    int DBID = 0;          // the object that another program has open by this file; 0 for a file to be imported
+    bool waits = true;     // it is new or was changed: stored by the first look that finds it the same again
+    bool refused = false;  // it can't be stored as it is, which the user knows
+    bool failed = false;   // nor could the database take it, which he knows too; the next look tries again
+};
 
 struct VisitedObject {
     int DBID;

@@ -76,7 +76,6 @@ void KavettaM::on_actionToggleScreenView_triggered(bool) { ToggleFullScreen(); }
 void KavettaM::on_actionToggleScreenView2_triggered(bool) { ToggleFullScreen(); }
 void KavettaM::on_actionToggleWidgetMode_triggered(bool) { ToggleWidgetMode(); }
 void KavettaM::on_btnWidgetMode_clicked(bool) { ToggleWidgetMode(); }
-void KavettaM::on_btnWhereAmI_clicked(bool) { on_xbtnWhereAmI_clicked(); }
 
 // With the close button, which the other two hints alone would take away.
 static const Qt::WindowFlags framed =

@@ -9,10 +9,10 @@
 #include "core/names.h"
 #include "core/references.h"
 #include "editor/images.h"
+#include "encryption/encryption.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
-#include "encryption/encryption.h"
 #include "tree/tree.h"
 
 bool showMedia(KavettaM &w, const MediaPage &page, int DBID) {

@@ -6,14 +6,15 @@
 #include "core/formats.h"
 #include "core/kinds.h"
 #include "core/names.h"
+#include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "tree/objects.h"
 #include "mainwindow/pages.h"
 #include "media/media_page.h"
-#include "encryption/encryption.h"
 #include "transfer/import_files.h"
+#include "tree/objects.h"
+#include "tree/removal.h"
 #include "tree/tree.h"
 
 // A site whose addresses end with the visit

@@ -1,9 +1,10 @@
 // Play, pause, stop, position and volume. Every page of music, films and radio has its own buttons for the one player.
 #include "core/kinds.h"
 #include "mainwindow/kavettam.h"
-#include "tree/objects.h"
 #include "mainwindow/pages.h"
+#include "media/player.h"
 #include "media/tracks.h"
+#include "tree/objects.h"
 
 void KavettaM::on_actionMediaPlay_triggered(bool) {
     if (!playerIsThere(*this)) return;

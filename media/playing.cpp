@@ -7,6 +7,7 @@
 #include "core/paths.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "media/player.h"
 #include "media/records.h"
 
 // A button says what a press will do.

@@ -6,11 +6,11 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "tree/objects.h"
 #include "mainwindow/pages.h"
 #include "media/movies.h"
 #include "media/records.h"
 #include "media/tracks.h"
+#include "tree/objects.h"
 #include "tree/tree.h"
 
 static void open(KavettaM &w, int DBID) {

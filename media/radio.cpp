@@ -9,12 +9,15 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "tree/objects.h"
 #include "mainwindow/pages.h"
 #include "mainwindow/web.h"
 #include "media/media_page.h"
+#include "media/player.h"
 #include "media/playing.h"
+#include "media/recording.h"
 #include "media/records.h"
+#include "tree/objects.h"
+#include "tree/removal.h"
 #include "tree/tree.h"
 
 static MediaPage radioPage(const Ui_Kavetta &gui) {

@@ -5,13 +5,14 @@
 #include "core/formats.h"
 #include "core/kinds.h"
 #include "editor/edit.h"
+#include "encryption/encryption.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "tree/objects.h"
 #include "mainwindow/pages.h"
 #include "media/media_page.h"
-#include "encryption/encryption.h"
 #include "transfer/import_files.h"
+#include "tree/objects.h"
+#include "tree/removal.h"
 #include "tree/tree.h"
 
 static MediaPage trackPage(const Ui_Kavetta &gui) {

@@ -1,8 +1,8 @@
 // The open object or the current item of the tree as files outside the database, or as a PDF
+#include "editor/pdf.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "packages/export.h"
-#include "editor/pdf.h"
 #include "tree/tree.h"
 
 void KavettaM::on_actionExport_triggered(bool) { KVObject::SaveAs(*this); }

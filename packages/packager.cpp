@@ -8,18 +8,17 @@
 #include "core/ids.h"
 #include "core/kinds.h"
 #include "core/names.h"
+#include "core/package_file.h"
 #include "core/paths.h"
 #include "core/schema.h"
+#include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "tree/objects.h"
-#include "program/open_database.h"
 #include "mainwindow/pages.h"
-#include "encryption/encryption.h"
-#include "core/package_file.h"
-#include "planning/time_page.h"
 #include "transfer/import_files.h"
+#include "transfer/merge_package.h"
+#include "tree/objects.h"
 #include "tree/tree.h"
 
 namespace {
@@ -58,23 +57,6 @@ void close(KavettaM &w) {
     arrange(w, Shows::Nothing);
     gui.txtPackagerName->clear();
     gui.lblTreeviewMode->setText(w.PreviewMode ? w.PreviewOnMsg : w.PreviewOffMsg);
-}
-
-std::optional<QString> plainCopy(KavettaM &w, const QByteArray &package, int refusal) {
-    QString password;
-    if (Encrypt::isEncrypted(package)) {
-        const auto entered = prompt(w, GetMsgText(3055), {}, {400, 100}, QLineEdit::Password);
-        if (!entered) return {};
-        password = *entered;
-    }
-    const BusyCursor busy;
-    if (const auto plain = Decrypt::DecryptWith(package, password)) {
-        const QString file = CreateTempFile("_tmpKV_DBData_", "._kvpackage");
-        fillFile(file, *plain);
-        return file;
-    }
-    message(w, refusal);
-    return {};
 }
 
 }  // namespace
@@ -190,26 +172,6 @@ void PackageMngr::SavePackage(KavettaM &w) {
     setOpenObject(gui.tabPackager, itemId(item));
     const QString which = hasPassword ? "your public password" : "the password";
     messageHtml(w, GetMsgHTML(9171).replace("_Password_", which).replace("_Title_", name.toHtmlEscaped()));
-}
-
-std::optional<QString> PackageMngr::PreparePackageForMerge(KavettaM &w, const QString &file) {
-    return plainCopy(w, readWholeFile(file), 3101);
-}
-
-bool PackageMngr::MergePackage(KavettaM &w, const QString &PackageDB) {
-    if (w.RecvMailStatTimer.isActive()) return message(w, 3091), false;
-    const PausedTimers pause(w);
-    try {
-        const BusyCursor busy;
-        showNew(w, mergePackage(w.DBName, PackageDB));
-    } catch (const Failure &failure) {
-        messageHtml(w, GetMsgHTML(3101) + "<br><br>" + failure.html);
-        return false;
-    }
-    DB::ReadInMailContacts(w);
-    TIM::RefreshEditorView(w);
-    TIM::RefreshViewerView(w);
-    return true;
 }
 
 void PackageMngr::MergePackageIntoDB(KavettaM &w) {

@@ -1,9 +1,11 @@
 // A time item goes to other people as an email with a calendar text, which their calendar programs read.
 #include <QCalendarWidget>
 
-#include "editor/images.h"
 #include "core/html.h"
+#include "core/ical.h"
 #include "core/references.h"
+#include "core/zone.h"
+#include "editor/images.h"
 #include "lang/texts.h"
 #include "mail/addresses.h"
 #include "mail/contacts.h"
@@ -12,10 +14,8 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "planning/attachment.h"
-#include "core/ical.h"
 #include "planning/time_item.h"
 #include "planning/time_page.h"
-#include "core/zone.h"
 #include "tree/tree.h"
 
 namespace {

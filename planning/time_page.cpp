@@ -10,18 +10,18 @@
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/references.h"
+#include "core/zone.h"
 #include "editor/edit.h"
 #include "editor/images.h"
+#include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mail/addresses.h"
 #include "mail/contacts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "tree/objects.h"
 #include "mainwindow/pages.h"
-#include "encryption/encryption.h"
 #include "planning/time_item.h"
-#include "core/zone.h"
+#include "tree/objects.h"
 #include "tree/removal.h"
 #include "tree/tree.h"
 
@@ -31,6 +31,8 @@ const Opens timeItems({Entry::TimeItem}, [](KavettaM &w, int DBID) {
     showPage(w, w.KVGui.stabTIMCreateEdit);
     TIM::ShowTIM(w, DBID);
 });
+const ShowsAll editorCalendar(Entry::TimeItem, TIM::RefreshEditorView);
+const ShowsAll viewerCalendar(Entry::TimeItem, TIM::RefreshViewerView);
 const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabTIMCreateEdit,
             .editor = gui.txtTIMEditor,

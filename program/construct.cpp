@@ -13,14 +13,16 @@
 #include "lang/texts.h"
 #include "lang/widget_texts.h"
 #include "mail/mail_pages.h"
-#include "program/context_menus.h"
 #include "mainwindow/icons.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "mainwindow/web.h"
+#include "media/player.h"
+#include "media/recording.h"
 #include "planning/date_typing.h"
 #include "planning/time_page.h"
+#include "program/context_menus.h"
 
 namespace {
 

@@ -1,12 +1,12 @@
 #include <QCursor>
 #include <QToolTip>
 
-#include "program/context_menus.h"
 #include "core/kinds.h"
 #include "editor/edit.h"
 #include "editor/spell_check.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "program/context_menus.h"
 
 static void popUp(QMenu *menu) {
     QToolTip::hideText();

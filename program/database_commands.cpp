@@ -1,12 +1,12 @@
 #include <QApplication>
 
 #include "core/maintenance.h"
-#include "lang/texts.h"
 #include "editor/dont_forget.h"
+#include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "program/open_database.h"
 #include "mainwindow/pages.h"
+#include "program/open_database.h"
 #include "tree/tree.h"
 
 void KavettaM::on_actionCreateDB_triggered(bool) { DB::CreateDB(*this); }

@@ -7,6 +7,7 @@
 #include "core/paths.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "media/player.h"
 #include "program/open_database.h"
 #include "transfer/network.h"
 
@@ -43,16 +44,6 @@ void startLater(KavettaM &w) {
 }
 
 }  // namespace
-
-void guard(KavettaM &w, const std::function<void()> &body) {
-    try {
-        body();
-    } catch (const Failure &failure) {
-        messageHtml(w, failure.html);
-    } catch (const std::exception &error) {
-        messageHtml(w, QString::fromLocal8Bit(error.what()).toHtmlEscaped());
-    }
-}
 
 // The window with its database, or none when the program is to end.
 extern "C" Q_DECL_EXPORT QMainWindow *openKavetta(bool frameless) {

@@ -1,7 +1,6 @@
 #include "program/open_database.h"
 
 #include <QApplication>
-#include <QCompleter>
 #include <QDir>
 #include <QFileDialog>
 
@@ -9,14 +8,16 @@
 #include "core/paths.h"
 #include "core/schema.h"
 #include "core/secrets.h"
-#include "editor/styles.h"
-#include "lang/texts.h"
 #include "editor/documents.h"
 #include "editor/dont_forget.h"
+#include "editor/styles.h"
+#include "lang/texts.h"
+#include "mail/account_page.h"
+#include "mail/contact_page.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "program/settings.h"
 #include "planning/time_page.h"
+#include "program/settings.h"
 #include "transfer/watched_folder.h"
 #include "tree/navigate.h"
 #include "tree/tags.h"
@@ -210,52 +211,4 @@ void DB::GetAboutDBDoc(KavettaM &w) {
     Doc::GetDocDataForView(w, DBID, false);
     KVTree::WhereAmI(w);
     Navigate::Update(w, DBID);
-}
-
-void DB::ReadInMailAccounts(KavettaM &w) {
-    const std::initializer_list<QComboBox *> selectors = {w.KVGui.cbxEmailSender, w.KVGui.cbxEmailAccountsSelectID,
-                                                          w.KVGui.cbxEmailReceiveSelectID, w.KVGui.cbxTIMSender};
-    const auto accounts =
-        Database(w.DBName).rows("select maID, maNickName, maIsDefault, maMailAddress from MailAccounts");
-    for (QComboBox *selector : selectors) {
-        selector->clear();
-        for (const Row &account : accounts) {
-            const bool empty = account[3].toString().trimmed().isEmpty();
-            const int place = account[2] == "N" ? selector->count() : 0;  // default accounts on top
-            selector->insertItem(place, empty ? "Empty account, remove me" : account[1].toString(), account[0]);
-            selector->setItemData(place, empty ? "nobody@localhost" : account[3], TypeRole);
-        }
-        selector->setCurrentIndex(0);
-    }
-}
-
-void DB::ReadInMailContacts(KavettaM &w) {
-    QStringList contacts;
-    for (const Row &row : Database(w.DBName).rows("select mcNickName, mcMailAddress from MailContacts")) {
-        QString address = row[1].toString();
-        if (address.indexOf('<') > 0) address.remove(0, address.indexOf('<'));
-        while (address.startsWith('<')) address.remove(0, 1);
-        while (address.endsWith('<')) address.chop(1);
-        while (address.startsWith('>')) address.remove(0, 1);
-        while (address.endsWith('>')) address.chop(1);
-        contacts << row[0].toString().remove('\'').remove('"').remove('\n') + ", " + address;
-    }
-    auto *completer = new QCompleter(contacts, &w);
-    completer->setCaseSensitivity(Qt::CaseInsensitive);
-    completer->setCompletionMode(QCompleter::PopupCompletion);
-    // Who is picked is taken at once. Queued, as the field writes the choice itself when it is told.
-    const auto take = [completer](const QString &picked) {
-        auto *field = qobject_cast<QLineEdit *>(completer->widget());
-        if (!field) return;
-        const int comma = picked.lastIndexOf(", ");
-        field->setText(picked.left(comma) + " <" + picked.mid(comma + 2) + '>');
-        emit field->returnPressed();
-    };
-    QObject::connect(completer, qOverload<const QString &>(&QCompleter::activated), completer, take,
-                     Qt::QueuedConnection);
-    for (QLineEdit *field : {w.KVGui.txtTIMInvite, w.KVGui.txtEmailSendCc, w.KVGui.txtEmailSendTo,
-                             w.KVGui.txtEmailViewForward, w.KVGui.txtCreateInvoiceFor})
-        field->setCompleter(completer);
-    delete w.mcCompleter;
-    w.mcCompleter = completer;
 }

@@ -14,7 +14,5 @@ bool openAndStart(KavettaM &w);
 void CreateDB(KavettaM &w);
 
 void GetAboutDBDoc(KavettaM &w);
-void ReadInMailAccounts(KavettaM &w);
-void ReadInMailContacts(KavettaM &w);
 
 }  // namespace DB

@@ -2,19 +2,19 @@
 #include <QToolTip>
 
 #include "core/database.h"
-#include "core/kinds.h"
 #include "core/html.h"
+#include "core/kinds.h"
 #include "core/names.h"
 #include "core/pictures.h"
-#include "editor/images.h"
-#include "mail/mail_pages.h"
+#include "core/zone.h"
 #include "editor/documents.h"
-#include "mainwindow/kavettam.h"
+#include "editor/images.h"
 #include "encryption/encryption.h"
+#include "mail/mail_pages.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/layout/objecttree.h"
 #include "planning/time_item.h"
 #include "planning/time_page.h"
-#include "core/zone.h"
-#include "mainwindow/layout/objecttree.h"
 
 namespace {
 

@@ -9,6 +9,9 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "mainwindow/web.h"
+#include "media/player.h"
+#include "media/recording.h"
+#include "transfer/watched_folder.h"
 #include "tree/tree.h"
 
 static bool isBusy(const KavettaM &w) {

@@ -1,9 +1,9 @@
 #include <QCalendarWidget>
 #include <QClipboard>
 
-#include "mail/received.h"
 #include "core/ical.h"
 #include "core/zone.h"
+#include "mail/received.h"
 #include "tests/window.h"
 #include "tree/tree.h"
 

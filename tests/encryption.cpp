@@ -2,9 +2,9 @@
 #include "core/kinds.h"
 #include "core/paths.h"
 #include "encryption/encryption.h"
-#include "tree/objects.h"
 #include "encryption/gnupg.h"
 #include "tests/window.h"
+#include "tree/objects.h"
 #include "tree/tree.h"
 
 // What the user encrypts can be read with the password alone, and only when all of it went well is it replaced.

@@ -7,8 +7,8 @@
 #include "core/kinds.h"
 #include "core/names.h"
 #include "mainwindow/messages.h"
-#include "tree/objects.h"
 #include "tests/window.h"
+#include "tree/objects.h"
 #include "tree/tree.h"
 
 // What leaves the database: PDFs, documents and stored files

@@ -4,8 +4,8 @@
 #include <QScrollBar>
 
 #include "core/kinds.h"
-#include "mainwindow/messages.h"
 #include "encryption/encryption.h"
+#include "mainwindow/messages.h"
 #include "tests/window.h"
 #include "tree/tree.h"
 

@@ -10,8 +10,8 @@
 #include "core/pictures.h"
 #include "core/spelling.h"
 #include "editor/richtext.h"
-#include "tree/objects.h"
 #include "tests/window.h"
+#include "tree/objects.h"
 #include "tree/tree.h"
 
 // Texts and pictures from people who mean harm: they read no file, and the program stays quick.

@@ -6,15 +6,16 @@
 
 #include "core/kinds.h"
 #include "editor/images.h"
+#include "encryption/gnupg.h"
+#include "mail/account_page.h"
 #include "mail/accounts.h"
 #include "mail/body.h"
+#include "mail/contact_page.h"
 #include "mail/contacts.h"
 #include "mail/mail_pages.h"
-#include "tree/objects.h"
-#include "program/open_database.h"
 #include "mainwindow/pages.h"
-#include "encryption/gnupg.h"
 #include "tests/window.h"
+#include "tree/objects.h"
 #include "tree/tree.h"
 
 // Mails as a person writes, reads, answers and finds them

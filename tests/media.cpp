@@ -4,13 +4,15 @@
 #include <QTcpServer>
 
 #include "core/kinds.h"
-#include "tree/objects.h"
+#include "encryption/encryption.h"
 #include "mainwindow/pages.h"
 #include "media/movies.h"
+#include "media/player.h"
+#include "media/recording.h"
 #include "media/records.h"
 #include "media/video_address.h"
-#include "encryption/encryption.h"
 #include "tests/window.h"
+#include "tree/objects.h"
 #include "tree/tree.h"
 
 // A radio station of our own: ffmpeg sends a tone to icecast.

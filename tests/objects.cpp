@@ -3,8 +3,8 @@
 #include "core/kinds.h"
 #include "lang/widget_texts.h"
 #include "mainwindow/messages.h"
-#include "tree/objects.h"
 #include "tests/window.h"
+#include "tree/objects.h"
 #include "tree/tree.h"
 
 // Objects as a person makes, saves, opens and follows them

@@ -1,11 +1,11 @@
 #include "core/kinds.h"
+#include "core/package_file.h"
 #include "core/paths.h"
 #include "core/references.h"
-#include "tree/objects.h"
 #include "encryption/encryption.h"
 #include "packages/export.h"
-#include "core/package_file.h"
 #include "tests/window.h"
+#include "tree/objects.h"
 #include "tree/removal.h"
 #include "tree/tree.h"
 

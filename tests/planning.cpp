@@ -4,9 +4,9 @@
 
 #include "core/kinds.h"
 #include "core/schema.h"
+#include "core/zone.h"
 #include "planning/invoice.h"
 #include "planning/time_item.h"
-#include "core/zone.h"
 
 Q_DECLARE_METATYPE(Zone)
 

@@ -4,7 +4,6 @@
 #include <QMimeData>
 #include <QTimer>
 
-#include "editor/insert_images.h"
 #include "mainwindow/kavettam.h"
 
 static void collect(KavettaM &w, const QMimeData *dropped) {
@@ -37,20 +36,3 @@ void KavettaM::txtSearchFor_dropEvent(QDropEvent *event) {
     // The program that the files come from stands still until the drop has ended.
     QTimer::singleShot(0, this, [this] { guard(*this, [this] { on_btnImportDropped_clicked(); }); });
 }
-
-// What the editors take is inserted as if it were pasted. The drag is told "not taken", so that nothing leaves the
-// tree.
-static void paste(KavettaM &w, QDropEvent *event) {
-    Edit::PasteImageFromMime(w, event->mimeData());
-    event->ignore();
-}
-
-void KavettaM::txtDocEditor_dragEnterEvent(QDragEnterEvent *event) { acceptCopy(event); }
-void KavettaM::txtDocEditor_dragMoveEvent(QDragMoveEvent *event) { acceptCopy(event); }
-void KavettaM::txtDocEditor_dropEvent(QDropEvent *event) { paste(*this, event); }
-void KavettaM::txtEmailEditor_dragEnterEvent(QDragEnterEvent *event) { acceptCopy(event); }
-void KavettaM::txtEmailEditor_dragMoveEvent(QDragMoveEvent *event) { acceptCopy(event); }
-void KavettaM::txtEmailEditor_dropEvent(QDropEvent *event) { paste(*this, event); }
-void KavettaM::txtTIMEditor_dragEnterEvent(QDragEnterEvent *event) { acceptCopy(event); }
-void KavettaM::txtTIMEditor_dragMoveEvent(QDragMoveEvent *event) { acceptCopy(event); }
-void KavettaM::txtTIMEditor_dropEvent(QDropEvent *event) { paste(*this, event); }

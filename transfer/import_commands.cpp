@@ -10,8 +10,8 @@
 #include "core/paths.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "packages/packager.h"
 #include "transfer/import_files.h"
+#include "transfer/merge_package.h"
 #include "tree/tree.h"
 
 namespace {

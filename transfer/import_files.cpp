@@ -5,8 +5,8 @@
 
 #include "core/formats.h"
 #include "core/names.h"
-#include "lang/texts.h"
 #include "core/track_tags.h"
+#include "lang/texts.h"
 
 QByteArray readWholeFile(const QString &path, qint64 limit) {
     const QFileInfo before(path);

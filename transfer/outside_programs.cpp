@@ -9,9 +9,11 @@
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/paths.h"
+#include "encryption/encryption.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "encryption/encryption.h"
+#include "transfer/watched_folder.h"
+#include "tree/objects.h"
 #include "tree/tree.h"
 
 namespace {
@@ -43,6 +45,9 @@ void start(const QString &program, const QString &argument) {
                               "programs that open your files.")
                           .arg(program));
 }
+
+const Opens files({Entry::DatabaseFile, Entry::AnyFile, {200, 399}, {600, 699}},
+                  [](KavettaM &w, int DBID) { w.ShowOrPlayData(Entry::AnyFile, DBID); });
 
 }  // namespace
 

@@ -14,9 +14,9 @@
 
 #include "core/kinds.h"
 #include "core/paths.h"
+#include "encryption/encryption.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "encryption/encryption.h"
 #include "transfer/import_files.h"
 #include "tree/tree.h"
 

@@ -1,18 +1,8 @@
 #pragma once
 
-#include <QDateTime>
+#include <QString>
 
 class KavettaM;
-
-// A file of the watched import folder, as it was at the last look
-struct WatchedFile {
-    qint64 size = -1;
-    QDateTime modified;
-    int DBID = 0;          // the object that another program has open by this file; 0 for a file to be imported
-    bool waits = true;     // it is new or was changed: stored by the first look that finds it the same again
-    bool refused = false;  // it can't be stored as it is, which the user knows
-    bool failed = false;   // nor could the database take it, which he knows too; the next look tries again
-};
 
 // Objects that are open in other programs. What is saved there comes back into them.
 void watchExport(KavettaM &w, const QString &path, int DBID);

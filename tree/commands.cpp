@@ -1,8 +1,6 @@
 // The window's commands for the tree, its history, search and tags
 #include "core/kinds.h"
-#include "editor/images.h"
 #include "lang/texts.h"
-#include "mail/message.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
@@ -71,26 +69,12 @@ static void askForName(KavettaM &w) {
 void KavettaM::on_actionRename_triggered(bool) { askForName(*this); }
 void KavettaM::on_xbtnRenameTreeItem_clicked(bool) { askForName(*this); }
 
-void KavettaM::on_actionConvertToFriendlyName_triggered(bool) {
-    QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
-    if (!item) return;
-    const QString name = decodeHeader(item->text(0));
-    if (name == item->text(0)) return;
-    item->setText(0, name);
-    RenameObj();
-}
-
-void KavettaM::on_actionShow_triggered(bool) {
-    const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
-    if (!item) return;
-    KVGui.tabMainR->setCurrentIndex(tabImages);
-    Image::GetImageData(*this, itemId(item));
-}
-
 void KavettaM::on_xbtnWhereAmI_clicked(bool) {
     KVGui.tabMainL->show();
     KVTree::WhereAmI(*this);
 }
+
+void KavettaM::on_btnWhereAmI_clicked(bool) { on_xbtnWhereAmI_clicked(); }
 
 // Bookmarks and history
 void KavettaM::on_actionCopyToBookmark_triggered(bool) { BookmarkMngr::CreateTreeItemBookmark(*this); }
@@ -123,16 +107,6 @@ void KavettaM::on_btnTagMngrDeleteTag_clicked(bool) {
 }
 void KavettaM::on_btnTagMngrSave_clicked(bool) { TagMngr::Save(*this); }
 void KavettaM::on_cbxTagMngrTags_activated(int) {}  // choosing a word changes nothing
-
-// Find in the open text or page, again in the direction that the last find left behind
-void KavettaM::on_xbtnFind_clicked(bool) { FindIn(); }
-void KavettaM::on_btnFindNext_clicked(bool) { on_xbtnFindNext_clicked(); }
-void KavettaM::on_xbtnFindNext_clicked(bool) {
-    if (FindDirection == 0)
-        FindNextIn();
-    else if (FindDirection == 1)
-        FindPreviousIn();
-}
 
 // Search in the database
 void KavettaM::on_btnSearchFor_clicked(bool) {

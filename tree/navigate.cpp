@@ -2,6 +2,7 @@
 
 #include "core/kinds.h"
 #include "mainwindow/kavettam.h"
+#include "tree/objects.h"
 #include "tree/tree.h"
 
 static void fillRecentMenu(KavettaM &w) {
@@ -41,5 +42,5 @@ void Navigate::ShowObject(KavettaM &w, int DBID) {
     if (!item) return;
     w.KVGui.tabMainL->setCurrentWidget(w.KVGui.tabTreeView);  // or the current search hit would be shown
     w.KVGui.tvKavetta->goTo(item);
-    w.on_tvKavetta_itemDoubleClicked();
+    KVObject::ViewSelected(w);
 }

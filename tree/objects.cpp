@@ -8,12 +8,11 @@
 #include "core/html.h"
 #include "core/kinds.h"
 #include "core/references.h"
-#include "editor/images.h"
+#include "encryption/encryption.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "mainwindow/web.h"
-#include "encryption/encryption.h"
 #include "tree/navigate.h"
 #include "tree/tree.h"
 
@@ -48,35 +47,27 @@ Opens::Opens(const QVector<Types> &types, Command show, Command edit, Command ap
     openers() << Opener{types, show, edit ? edit : show, append ? append : edit ? edit : show};
 }
 
+static QMultiHash<int, void (*)(KavettaM &)> &fillers() {
+    static QMultiHash<int, void (*)(KavettaM &)> all;
+    return all;
+}
+
+ShowsAll::ShowsAll(int type, void (*fill)(KavettaM &)) { fillers().insert(type, fill); }
+
+void fillAgain(KavettaM &w, const QSet<int> &types) {
+    for (int type : types)
+        for (const auto fill : fillers().values(type)) fill(w);
+}
+
 namespace {
 
 bool between(int type, int first, int last) { return type >= first && type <= last; }
 bool opensOutside(int type) { return between(type, 200, 399) || between(type, 600, 699); }
 
-// Kinds whose own pages are still to come show their text where documents are read.
-void showText(KavettaM &w, int type, int DBID) {
-    const Ui_Kavetta &gui = w.KVGui;
-    const Kind &kind = kindOf(type);
-    QString html;
-    if (!kind.html.isEmpty()) {
-        const QString sql = QString("select %1 from %2 where %3=:DBID").arg(kind.html, kind.table, kind.key);
-        html = QString::fromUtf8(
-            Decrypt::DecryptData(w, Database(w.DBName).value(sql, {{"DBID", DBID}}).toByteArray()).value_or(""));
-    }
-    showPage(w, gui.stabDocView);
-    gui.txtDocViewer->clear();
-    Image::InsertAsResource(w, ScanForCIDs(html), gui.txtDocViewer->document());
-    gui.txtDocViewer->setHtml(tamed(html));
-    setOpenObject(gui.stabDocView, 0);
-}
-
 void open(KavettaM &w, int type, int DBID, Opens::Command Opener::*how) {
-    if (type == Entry::DatabaseFile || type == Entry::AnyFile || opensOutside(type))
-        return w.ShowOrPlayData(type, DBID);
     for (const Opener &opener : openers())
         for (const auto &[first, last] : opener.types)
             if (between(type, first, last)) return (opener.*how)(w, DBID);
-    if (isTrack(type) || isMovie(type) || between(type, Entry::Contact, Entry::RadioStream)) showText(w, type, DBID);
 }
 
 void showWebBookmark(KavettaM &w, int DBID) {
@@ -101,12 +92,9 @@ void followBookmark(KavettaM &w, int DBID) {
     item->setExpanded(true);
 }
 
-void chooseDictionary(KavettaM &w, int DBID) { w.SpellCheckSetLanguage(DBID); }
-
 void nothing(KavettaM &, int) {}
 
 const Opens webAddresses({Entry::WebAddress}, showWebBookmark, nothing);
-const Opens dictionaries({Entry::Dictionary}, chooseDictionary, nothing);
 const Opens bookmarks({Entry::Bookmark}, followBookmark, nothing);
 
 }  // namespace
@@ -194,3 +182,15 @@ void KVObject::Properties(KavettaM &w) {
                          QString::number(row.value(2).toInt()), format.toHtmlEscaped(), QString::number(size)),
                 "\t\t\t\t Properties \t\t\t\t");
 }
+
+void KavettaM::on_tvKavetta_itemDoubleClicked() { KVObject::ViewSelected(*this); }
+void KavettaM::on_lstSearchFor_itemDoubleClicked() { KVObject::ViewSelected(*this); }
+
+// The current object of the tree
+void KavettaM::on_actionView_triggered(bool) {
+    KVGui.tabMainL->show();
+    KVObject::ViewSelected(*this);
+}
+void KavettaM::on_actionEdit_triggered(bool) { KVObject::EditObj(*this, false); }
+void KavettaM::on_actionEditAppend_triggered(bool) { KVObject::EditObj(*this, true); }
+void KavettaM::on_actionProperties_triggered(bool) { KVObject::Properties(*this); }

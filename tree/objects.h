@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QSet>
 #include <QString>
 #include <QVector>
 
@@ -29,6 +30,14 @@ public:
     // Without an `edit`, editing is showing. `append` puts the object behind what is open in the editor.
     Opens(const QVector<Types> &types, Command show, Command edit = nullptr, Command append = nullptr);
 };
+
+// Lists and calendars that show all objects of some kinds, told beside their own code too. Whoever adds or removes
+// objects calls fillAgain() with their kinds.
+class ShowsAll {
+public:
+    ShowsAll(int type, void (*fill)(KavettaM &));
+};
+void fillAgain(KavettaM &w, const QSet<int> &types);
 
 // What a person does with an object of the tree, whatever its kind.
 namespace KVObject {

@@ -4,18 +4,9 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
-#include "planning/time_page.h"
+#include "tree/objects.h"
 #include "tree/tags.h"
 #include "tree/tree.h"
-
-QVector<Object> KVTree::TraverseTreeItem(const QTreeWidgetItem *start) {
-    QVector<Object> found;
-    for (int i = 0; i < start->childCount(); ++i) {
-        found << objectOf(start->child(i));
-        found += TraverseTreeItem(start->child(i));
-    }
-    return found;
-}
 
 // What hangs in a branch without being removed itself must not leave the tree unseen.
 static void rescue(QTreeWidgetItem *branch, const QSet<int> &removed, QList<QTreeWidgetItem *> &rescued) {
@@ -44,11 +35,10 @@ void KVTree::RemoveTreeItems(KavettaM &w, const QSet<int> &removed) {
 }
 
 void KVObject::Remove(KavettaM &w, const QVector<Object> &objects) {
-    QSet<int> going;
-    bool calendar = false;
+    QSet<int> going, types;
     for (const Object &object : objects) {
         going << object.id;
-        calendar |= object.type == Entry::TimeItem;
+        types << object.type;
     }
     const auto newOwner = [&](int id) {
         const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, id);
@@ -64,9 +54,7 @@ void KVObject::Remove(KavettaM &w, const QVector<Object> &objects) {
     KVTree::RemoveTreeItems(w, going);
     TagMngr::ReadInTags(w);
     w.KVGui.lstSearchFor->clear();
-    if (!calendar) return;
-    TIM::RefreshEditorView(w);
-    TIM::RefreshViewerView(w);
+    fillAgain(w, types);
 }
 
 void KVObject::DeleteObj(KavettaM &w) {
@@ -92,4 +80,13 @@ void KVObject::DeleteObj(KavettaM &w) {
     const BusyCursor busy;
     Remove(w, branch);
     tree.goTo(KVTree::TreeViewNodeSearchByID(w, next));
+}
+
+void deleteShown(KavettaM &w, const QWidget *page) {
+    const int DBID = openObject(page);
+    if (DBID < 0) return;
+    QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
+    if (!item) throw Failure("This has no place in the tree, where it could be deleted.");
+    w.KVGui.tvKavetta->setCurrentItem(item);
+    KVObject::DeleteObj(w);
 }

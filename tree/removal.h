@@ -4,11 +4,11 @@
 
 class KavettaM;
 class QTreeWidgetItem;
+class QWidget;
 
 namespace KVTree {
 
-QVector<Object> TraverseTreeItem(const QTreeWidgetItem *start);  // all below it, parents before their children
-void RemoveTreeItems(KavettaM &w, const QSet<int> &removed);     // of objects that are gone, wherever they hang
+void RemoveTreeItems(KavettaM &w, const QSet<int> &removed);  // of objects that are gone, wherever they hang
 
 }  // namespace KVTree
 
@@ -22,3 +22,5 @@ void Remove(KavettaM &w, const QVector<Object> &objects);
 void DeleteObj(KavettaM &w);
 
 }  // namespace KVObject
+
+void deleteShown(KavettaM &w, const QWidget *page);  // the object of a page, by the page's own button

@@ -6,7 +6,6 @@
 #include "mainwindow/layout/objecttree.h"
 
 class KavettaM;
-struct TreeRow;
 
 // Hangs a new item into the tree, below New... when there is no parent. Gives it, or nullptr for an identifier that is
 // none. Until the tree is saved, only the journal knows of it, which addObject() has told.
@@ -29,13 +28,6 @@ namespace KVTree {
 void SaveTreeWidget(KavettaM &w);
 void CheckTreeviewLog(KavettaM &w);    // after a crash: what was added and deleted since the last save
 void ReloadAfterMailRun(KavettaM &w);  // adds what the mail program has hung into the stored tree
-
-// The rows of a tree as they are stored, also that of a package
-QVector<TreeRow> TravelDownRootTree(const QTreeWidget &tree);
-TreeRow TreeItemRecordFill(const QTreeWidgetItem *item, int level);
-// And back: those at the top, with all that hangs below them. `make` gives an item for each row, which gets its icon.
-QList<QTreeWidgetItem *> itemsFor(const QVector<TreeRow> &rows,
-                                  const std::function<QTreeWidgetItem *(const TreeRow &)> &make);
 
 // Lookups; nullptr when there is none
 QTreeWidgetItem *TreeViewNodeSearchByID(KavettaM &w, int DBID);

@@ -1,7 +1,10 @@
 #include "mainwindow/layout/objecttree.h"
 
+#include <QBuffer>
 #include <QDrag>
 #include <QDropEvent>
+
+#include "core/pictures.h"
 
 int itemId(const QTreeWidgetItem *item) { return item->data(0, IdRole).toInt(); }
 
@@ -13,6 +16,66 @@ int itemType(const QTreeWidgetItem *item) {
 
 Object objectOf(const QTreeWidgetItem *item) {
     return {itemId(item), item->parent() ? itemId(item->parent()) : 0, itemType(item), item->text(0)};
+}
+
+QVector<Object> KVTree::TraverseTreeItem(const QTreeWidgetItem *start) {
+    QVector<Object> found;
+    for (int i = 0; i < start->childCount(); ++i) {
+        found << objectOf(start->child(i));
+        found += TraverseTreeItem(start->child(i));
+    }
+    return found;
+}
+
+QList<QTreeWidgetItem *> KVTree::itemsFor(const QVector<TreeRow> &rows,
+                                          const std::function<QTreeWidgetItem *(const TreeRow &)> &make) {
+    QHash<const char *, QIcon> icons;  // items with the same one share its bytes
+    QList<QTreeWidgetItem *> top;
+    QVector<QTreeWidgetItem *> above;
+    for (const TreeRow &row : rows) {
+        QTreeWidgetItem *item = make(row);
+        auto icon = icons.constFind(row.icon.constData());
+        if (icon == icons.cend()) {
+            const QPixmap pixmap = QPixmap::fromImage(decodePicture(row.icon));
+            icon = icons.insert(row.icon.constData(), pixmap.isNull() ? QIcon() : QIcon(pixmap));
+        }
+        if (!icon->isNull()) item->setIcon(0, *icon);
+        above.resize(row.level);
+        above.isEmpty() ? void(top << item) : above.last()->addChild(item);
+        above << item;
+    }
+    return top;
+}
+
+// As PNG, encoded once for all items that share it; an empty text for none.
+static QByteArray imageOf(const QIcon &icon) {
+    if (icon.isNull()) return {};
+    static QHash<qint64, QByteArray> encoded;
+    if (encoded.size() > 1000) encoded.clear();
+    QByteArray &png = encoded[icon.cacheKey()];
+    if (png.isEmpty()) {
+        QImage image = icon.pixmap(22, 22).toImage();
+        if (image.width() > 22 || image.height() > 22)  // of a screen with small pixels
+            image = image.scaled(22, 22, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+        QBuffer buffer(&png);
+        image.save(&buffer, "PNG");
+    }
+    return png;
+}
+
+TreeRow KVTree::TreeItemRecordFill(const QTreeWidgetItem *item, int level) {
+    return {itemId(item), item->data(0, TypeRole), level, item->text(0), imageOf(item->icon(0))};
+}
+
+static void addBranch(const QTreeWidgetItem *item, int level, QVector<TreeRow> &rows) {
+    rows << KVTree::TreeItemRecordFill(item, level);
+    for (int i = 0; i < item->childCount(); ++i) addBranch(item->child(i), level + 1, rows);
+}
+
+QVector<TreeRow> KVTree::TravelDownRootTree(const QTreeWidget &tree) {
+    QVector<TreeRow> rows;
+    for (int i = 0; i < tree.topLevelItemCount(); ++i) addBranch(tree.topLevelItem(i), 0, rows);
+    return rows;
 }
 
 ObjectTree::ObjectTree(QWidget *parent) : QTreeWidget(parent) {

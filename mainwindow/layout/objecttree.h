@@ -4,6 +4,7 @@
 #include <QTreeWidget>
 
 #include "core/objects.h"
+#include "core/tree_rows.h"
 
 class TreeItem;
 
@@ -12,6 +13,19 @@ enum ItemRole { IdRole = 32, TypeRole = 33, SourceFolderRole = 34 };
 int itemId(const QTreeWidgetItem *item);
 int itemType(const QTreeWidgetItem *item);  // -1 when it stands for no object
 Object objectOf(const QTreeWidgetItem *item);
+
+namespace KVTree {
+
+QVector<Object> TraverseTreeItem(const QTreeWidgetItem *start);  // all below it, parents before their children
+
+// The rows of a tree as they are stored, also that of a package
+QVector<TreeRow> TravelDownRootTree(const QTreeWidget &tree);
+TreeRow TreeItemRecordFill(const QTreeWidgetItem *item, int level);
+// And back: those at the top, with all that hangs below them. `make` gives an item for each row, which gets its icon.
+QList<QTreeWidgetItem *> itemsFor(const QVector<TreeRow> &rows,
+                                  const std::function<QTreeWidgetItem *(const TreeRow &)> &make);
+
+}  // namespace KVTree
 
 // The tree of all objects. It finds its items by identifier at once, however many there are, and a drag never takes
 // one out of it: inside the tree items move, every other place only learns what was dropped.

@@ -4,8 +4,8 @@
 #include <QTreeWidgetItemIterator>
 
 #include "core/kinds.h"
+#include "mainwindow/layout/objecttree.h"
 #include "mainwindow/pages.h"
-#include "tree/tree.h"
 
 static const int ReceivedRole = 35;  // set for what came with the package
 

@@ -1,0 +1,49 @@
+#include "transfer/merge_package.h"
+
+#include "core/package_file.h"
+#include "core/paths.h"
+#include "encryption/encryption.h"
+#include "lang/texts.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "transfer/import_files.h"
+#include "tree/objects.h"
+#include "tree/tree.h"
+
+std::optional<QString> PackageMngr::plainCopy(KavettaM &w, const QByteArray &package, int refusal) {
+    QString password;
+    if (Encrypt::isEncrypted(package)) {
+        const auto entered = prompt(w, GetMsgText(3055), {}, {400, 100}, QLineEdit::Password);
+        if (!entered) return {};
+        password = *entered;
+    }
+    const BusyCursor busy;
+    if (const auto plain = Decrypt::DecryptWith(package, password)) {
+        const QString file = CreateTempFile("_tmpKV_DBData_", "._kvpackage");
+        fillFile(file, *plain);
+        return file;
+    }
+    message(w, refusal);
+    return {};
+}
+
+std::optional<QString> PackageMngr::PreparePackageForMerge(KavettaM &w, const QString &file) {
+    return plainCopy(w, readWholeFile(file), 3101);
+}
+
+bool PackageMngr::MergePackage(KavettaM &w, const QString &PackageDB) {
+    if (w.RecvMailStatTimer.isActive()) return message(w, 3091), false;
+    const PausedTimers pause(w);
+    QSet<int> types;
+    try {
+        const BusyCursor busy;
+        const QVector<TreeRow> merged = mergePackage(w.DBName, PackageDB);
+        for (const TreeRow &row : merged) types << row.type.toInt();
+        showNew(w, merged);
+    } catch (const Failure &failure) {
+        messageHtml(w, GetMsgHTML(3101) + "<br><br>" + failure.html);
+        return false;
+    }
+    fillAgain(w, types);
+    return true;
+}
