@@ -9,7 +9,7 @@
 
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
-#include "tree/objecttree.h"
+#include "mainwindow/layout/objecttree.h"
 
 // Links and stamps stand out the same way, in the font that surrounds them.
 static void insertMarked(QTextEdit *editor, const QString &text, const QString &address = {}) {

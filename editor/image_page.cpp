@@ -11,9 +11,9 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/objects.h"
+#include "tree/objects.h"
 #include "mainwindow/pages.h"
-#include "packages/encryption.h"
+#include "encryption/encryption.h"
 #include "tree/tree.h"
 
 namespace {

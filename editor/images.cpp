@@ -6,7 +6,7 @@
 #include "core/database.h"
 #include "core/pictures.h"
 #include "mainwindow/kavettam.h"
-#include "packages/encryption.h"
+#include "encryption/encryption.h"
 
 void Image::InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocument *document) {
     Database db(w.DBName);

@@ -3,7 +3,7 @@
 #include "core/database.h"
 #include "core/references.h"
 #include "editor/images.h"
-#include "mainwindow/documents.h"
+#include "editor/documents.h"
 #include "mainwindow/kavettam.h"
 
 static int interval(const QString &name) {

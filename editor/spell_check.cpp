@@ -8,7 +8,7 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/objects.h"
+#include "tree/objects.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
-#include "packages/encryption.h"
+#include "encryption/encryption.h"
 #include "tree/tree.h"
 
 namespace {

@@ -14,10 +14,10 @@
 #include "mail/contacts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/objects.h"
-#include "mainwindow/open_database.h"
+#include "tree/objects.h"
+#include "program/open_database.h"
 #include "mainwindow/pages.h"
-#include "packages/encryption.h"
+#include "encryption/encryption.h"
 #include "tree/tree.h"
 
 namespace {

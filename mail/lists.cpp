@@ -8,7 +8,7 @@
 #include "mail/mails.h"
 #include "mail/outgoing.h"
 #include "mainwindow/kavettam.h"
-#include "mainwindow/objects.h"
+#include "tree/objects.h"
 #include "tree/removal.h"
 #include "tree/tree.h"
 

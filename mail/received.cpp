@@ -15,9 +15,9 @@
 #include "core/paths.h"
 #include "mail/attachments.h"
 #include "mail/contacts.h"
-#include "media/tags.h"
-#include "planning/ical.h"
-#include "planning/zone.h"
+#include "core/track_tags.h"
+#include "core/ical.h"
+#include "core/zone.h"
 
 namespace {
 

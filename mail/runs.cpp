@@ -10,7 +10,7 @@
 #include "mail/mail_pages.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/open_database.h"
+#include "program/open_database.h"
 #include "mainwindow/pages.h"
 #include "tree/tree.h"
 

@@ -9,8 +9,8 @@
 #include "mail/vcard_reader.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/open_database.h"
-#include "packages/encryption.h"
+#include "program/open_database.h"
+#include "encryption/encryption.h"
 #include "tree/tree.h"
 
 QString Contact::CreateVCFData(KavettaM &w, int DBID) {

@@ -10,9 +10,9 @@
 #include "mail/mail_pages.h"
 #include "mail/mails.h"
 #include "mainwindow/kavettam.h"
-#include "mainwindow/objects.h"
+#include "tree/objects.h"
 #include "mainwindow/pages.h"
-#include "packages/encryption.h"
+#include "encryption/encryption.h"
 #include "tree/tree.h"
 
 static void setRead(KavettaM &w, int DBID) {

@@ -1,7 +1,7 @@
 // Play, pause, stop, position and volume. Every page of music, films and radio has its own buttons for the one player.
 #include "core/kinds.h"
 #include "mainwindow/kavettam.h"
-#include "mainwindow/objects.h"
+#include "tree/objects.h"
 #include "mainwindow/pages.h"
 #include "media/tracks.h"
 

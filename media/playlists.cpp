@@ -6,7 +6,7 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/objects.h"
+#include "tree/objects.h"
 #include "mainwindow/pages.h"
 #include "media/movies.h"
 #include "media/records.h"

@@ -7,10 +7,10 @@
 #include "editor/edit.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/objects.h"
+#include "tree/objects.h"
 #include "mainwindow/pages.h"
 #include "media/media_page.h"
-#include "packages/encryption.h"
+#include "encryption/encryption.h"
 #include "transfer/import_files.h"
 #include "tree/tree.h"
 

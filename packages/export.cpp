@@ -17,7 +17,7 @@
 #include "mail/vcard.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "packages/encryption.h"
+#include "encryption/encryption.h"
 #include "transfer/import_files.h"
 #include "tree/removal.h"
 #include "tree/tree.h"

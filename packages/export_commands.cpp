@@ -2,7 +2,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "packages/export.h"
-#include "packages/pdf.h"
+#include "editor/pdf.h"
 #include "tree/tree.h"
 
 void KavettaM::on_actionExport_triggered(bool) { KVObject::SaveAs(*this); }

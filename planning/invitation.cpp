@@ -12,10 +12,10 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "planning/attachment.h"
-#include "planning/ical.h"
+#include "core/ical.h"
 #include "planning/time_item.h"
 #include "planning/time_page.h"
-#include "planning/zone.h"
+#include "core/zone.h"
 #include "tree/tree.h"
 
 namespace {

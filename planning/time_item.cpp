@@ -5,7 +5,7 @@
 
 #include "core/ids.h"
 #include "core/kinds.h"
-#include "planning/zone.h"
+#include "core/zone.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 #include <QClipboard>
 
 #include "mail/received.h"
-#include "planning/ical.h"
-#include "planning/zone.h"
+#include "core/ical.h"
+#include "core/zone.h"
 #include "tests/window.h"
 #include "tree/tree.h"
 

@@ -1,9 +1,9 @@
 #include "core/ids.h"
 #include "core/kinds.h"
 #include "core/paths.h"
-#include "packages/encryption.h"
-#include "mainwindow/objects.h"
-#include "packages/gnupg.h"
+#include "encryption/encryption.h"
+#include "tree/objects.h"
+#include "encryption/gnupg.h"
 #include "tests/window.h"
 #include "tree/tree.h"
 

@@ -7,7 +7,7 @@
 #include "core/kinds.h"
 #include "core/names.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/objects.h"
+#include "tree/objects.h"
 #include "tests/window.h"
 #include "tree/tree.h"
 

@@ -3,7 +3,7 @@
 
 #include "core/formats.h"
 #include "core/kinds.h"
-#include "packages/encryption.h"
+#include "encryption/encryption.h"
 #include "tests/window.h"
 #include "tree/tree.h"
 

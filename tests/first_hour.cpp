@@ -5,7 +5,7 @@
 
 #include "core/kinds.h"
 #include "mainwindow/messages.h"
-#include "packages/encryption.h"
+#include "encryption/encryption.h"
 #include "tests/window.h"
 #include "tree/tree.h"
 

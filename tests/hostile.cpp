@@ -10,7 +10,7 @@
 #include "core/pictures.h"
 #include "core/spelling.h"
 #include "editor/richtext.h"
-#include "mainwindow/objects.h"
+#include "tree/objects.h"
 #include "tests/window.h"
 #include "tree/tree.h"
 

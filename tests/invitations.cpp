@@ -3,8 +3,8 @@
 #include <QtTest>
 
 #include "core/failure.h"
-#include "planning/ical.h"
-#include "planning/zone.h"
+#include "core/ical.h"
+#include "core/zone.h"
 
 Q_DECLARE_METATYPE(Zone)
 

@@ -10,10 +10,10 @@
 #include "mail/body.h"
 #include "mail/contacts.h"
 #include "mail/mail_pages.h"
-#include "mainwindow/objects.h"
-#include "mainwindow/open_database.h"
+#include "tree/objects.h"
+#include "program/open_database.h"
 #include "mainwindow/pages.h"
-#include "packages/gnupg.h"
+#include "encryption/gnupg.h"
 #include "tests/window.h"
 #include "tree/tree.h"
 

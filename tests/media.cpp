@@ -4,12 +4,12 @@
 #include <QTcpServer>
 
 #include "core/kinds.h"
-#include "mainwindow/objects.h"
+#include "tree/objects.h"
 #include "mainwindow/pages.h"
 #include "media/movies.h"
 #include "media/records.h"
 #include "media/video_address.h"
-#include "packages/encryption.h"
+#include "encryption/encryption.h"
 #include "tests/window.h"
 #include "tree/tree.h"
 

@@ -3,7 +3,7 @@
 #include "core/kinds.h"
 #include "lang/widget_texts.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/objects.h"
+#include "tree/objects.h"
 #include "tests/window.h"
 #include "tree/tree.h"
 

@@ -6,7 +6,7 @@
 #include "core/schema.h"
 #include "planning/invoice.h"
 #include "planning/time_item.h"
-#include "planning/zone.h"
+#include "core/zone.h"
 
 Q_DECLARE_METATYPE(Zone)
 

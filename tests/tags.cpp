@@ -1,7 +1,7 @@
 #include <QtTest>
 
-#include "media/filenames.h"
-#include "media/tags.h"
+#include "core/track_names.h"
+#include "core/track_tags.h"
 
 using namespace KavettaL1;
 using Bytes = QByteArray;

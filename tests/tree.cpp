@@ -5,7 +5,7 @@
 #include "core/schema.h"
 #include "core/secrets.h"
 #include "mainwindow/kavettam.h"
-#include "mainwindow/open_database.h"
+#include "program/open_database.h"
 #include "tests/dialogs.h"
 #include "tree/navigate.h"
 #include "tree/orphans.h"

@@ -5,7 +5,7 @@
 
 #include "core/kinds.h"
 #include "core/tree_rows.h"
-#include "mainwindow/documents.h"
+#include "editor/documents.h"
 #include "mainwindow/messages.h"
 #include "tests/window.h"
 #include "tree/tree.h"

@@ -6,7 +6,7 @@
 #include "core/formats.h"
 #include "core/names.h"
 #include "lang/texts.h"
-#include "media/tags.h"
+#include "core/track_tags.h"
 
 QByteArray readWholeFile(const QString &path, qint64 limit) {
     const QFileInfo before(path);

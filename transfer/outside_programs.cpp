@@ -11,7 +11,7 @@
 #include "core/paths.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "packages/encryption.h"
+#include "encryption/encryption.h"
 #include "tree/tree.h"
 
 namespace {

@@ -16,7 +16,7 @@
 #include "core/paths.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "packages/encryption.h"
+#include "encryption/encryption.h"
 #include "transfer/import_files.h"
 #include "tree/tree.h"
 

@@ -4,7 +4,7 @@
 
 #include "core/kinds.h"
 #include "mainwindow/kavettam.h"
-#include "tree/objecttree.h"
+#include "mainwindow/layout/objecttree.h"
 
 namespace {
 

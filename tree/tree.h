@@ -3,7 +3,7 @@
 #include <QIcon>
 
 #include "core/objects.h"
-#include "tree/objecttree.h"
+#include "mainwindow/layout/objecttree.h"
 
 class KavettaM;
 struct TreeRow;

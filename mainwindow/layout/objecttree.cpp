@@ -1,4 +1,4 @@
-#include "tree/objecttree.h"
+#include "mainwindow/layout/objecttree.h"
 
 #include <QDrag>
 #include <QDropEvent>

@@ -7,7 +7,7 @@
 #include "core/paths.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/open_database.h"
+#include "program/open_database.h"
 #include "transfer/network.h"
 
 namespace {

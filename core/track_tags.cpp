@@ -1,4 +1,4 @@
-#include "media/tags.h"
+#include "core/track_tags.h"
 
 #include <QFile>
 #include <QTextCodec>

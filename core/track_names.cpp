@@ -1,4 +1,4 @@
-#include "media/filenames.h"
+#include "core/track_names.h"
 
 #include <QRegularExpression>
 #include <algorithm>

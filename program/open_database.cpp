@@ -1,4 +1,4 @@
-#include "mainwindow/open_database.h"
+#include "program/open_database.h"
 
 #include <QApplication>
 #include <QCompleter>
@@ -11,11 +11,11 @@
 #include "core/secrets.h"
 #include "editor/styles.h"
 #include "lang/texts.h"
-#include "mainwindow/documents.h"
-#include "mainwindow/dont_forget.h"
+#include "editor/documents.h"
+#include "editor/dont_forget.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/settings.h"
+#include "program/settings.h"
 #include "planning/time_page.h"
 #include "transfer/watched_folder.h"
 #include "tree/navigate.h"

@@ -1,4 +1,4 @@
-#include "mainwindow/dont_forget.h"
+#include "editor/dont_forget.h"
 
 #include "core/html.h"
 #include "core/names.h"

@@ -1,4 +1,4 @@
-#include "packages/gnupg.h"
+#include "encryption/gnupg.h"
 
 #include <QFile>
 #include <QProcess>

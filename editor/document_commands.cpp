@@ -1,8 +1,8 @@
 // Making documents, notes and folders; saving, showing and editing objects
-#include "mainwindow/documents.h"
+#include "editor/documents.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/objects.h"
+#include "tree/objects.h"
 #include "mainwindow/pages.h"
 #include "tree/tree.h"
 

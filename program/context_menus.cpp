@@ -1,7 +1,7 @@
 #include <QCursor>
 #include <QToolTip>
 
-#include "mainwindow/context_menus.h"
+#include "program/context_menus.h"
 #include "core/kinds.h"
 #include "editor/edit.h"
 #include "editor/spell_check.h"

@@ -4,9 +4,9 @@
 
 #include "core/html.h"
 #include "core/kinds.h"
-#include "mainwindow/documents.h"
+#include "editor/documents.h"
 #include "mainwindow/kavettam.h"
-#include "mainwindow/objects.h"
+#include "tree/objects.h"
 #include "mainwindow/web.h"
 #include "tree/tree.h"
 

@@ -1,4 +1,4 @@
-#include "planning/zone.h"
+#include "core/zone.h"
 
 #include "core/database.h"
 

@@ -1,4 +1,4 @@
-#include "mainwindow/objects.h"
+#include "tree/objects.h"
 
 #include <QWebEngineCookieStore>
 #include <QWebEngineProfile>
@@ -13,7 +13,7 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "mainwindow/web.h"
-#include "packages/encryption.h"
+#include "encryption/encryption.h"
 #include "tree/navigate.h"
 #include "tree/tree.h"
 

@@ -1,4 +1,4 @@
-#include "packages/encryption.h"
+#include "encryption/encryption.h"
 
 #include <QTextDocument>
 
@@ -10,7 +10,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
-#include "packages/gnupg.h"
+#include "encryption/gnupg.h"
 #include "tree/removal.h"
 
 static const QByteArray mark = "<encrypted>";

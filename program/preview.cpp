@@ -8,13 +8,13 @@
 #include "core/pictures.h"
 #include "editor/images.h"
 #include "mail/mail_pages.h"
-#include "mainwindow/documents.h"
+#include "editor/documents.h"
 #include "mainwindow/kavettam.h"
-#include "packages/encryption.h"
+#include "encryption/encryption.h"
 #include "planning/time_item.h"
 #include "planning/time_page.h"
-#include "planning/zone.h"
-#include "tree/objecttree.h"
+#include "core/zone.h"
+#include "mainwindow/layout/objecttree.h"
 
 namespace {
 

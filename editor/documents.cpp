@@ -1,4 +1,4 @@
-#include "mainwindow/documents.h"
+#include "editor/documents.h"
 
 #include <QTextBlockFormat>
 #include <QTextDocumentFragment>
@@ -14,9 +14,9 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/objects.h"
+#include "tree/objects.h"
 #include "mainwindow/pages.h"
-#include "packages/encryption.h"
+#include "encryption/encryption.h"
 #include "tree/copy.h"
 #include "tree/tree.h"
 

@@ -13,7 +13,7 @@
 #include "lang/texts.h"
 #include "lang/widget_texts.h"
 #include "mail/mail_pages.h"
-#include "mainwindow/context_menus.h"
+#include "program/context_menus.h"
 #include "mainwindow/icons.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"

@@ -2,7 +2,7 @@
 
 #include <QTreeWidget>
 
-#include "packages/package_file.h"
+#include "core/package_file.h"
 
 class ObjectTree;
 

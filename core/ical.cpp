@@ -1,4 +1,4 @@
-#include "planning/ical.h"
+#include "core/ical.h"
 
 #include <libical/ical.h>
 
@@ -7,7 +7,7 @@
 #include <optional>
 
 #include "core/failure.h"
-#include "planning/zone.h"
+#include "core/zone.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "packages/package_tree.h"
+#include "mainwindow/layout/package_tree.h"
 
 #include <QDropEvent>
 #include <QTreeWidgetItemIterator>

@@ -1,4 +1,4 @@
-#include "packages/package_file.h"
+#include "core/package_file.h"
 
 #include "core/html.h"
 #include "core/ids.h"

@@ -4,7 +4,7 @@
 #include <QWebEngineView>
 
 #include "core/paths.h"
-#include "mainwindow/dont_forget.h"
+#include "editor/dont_forget.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"

@@ -1,4 +1,4 @@
-#include "mainwindow/settings.h"
+#include "program/settings.h"
 
 #include <QDir>
 #include <QFileDialog>

@@ -1,4 +1,4 @@
-#include "packages/pdf.h"
+#include "editor/pdf.h"
 
 #include <QAbstractTextDocumentLayout>
 #include <QBuffer>
@@ -17,7 +17,7 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "packages/encryption.h"
+#include "encryption/encryption.h"
 #include "transfer/watched_folder.h"
 #include "tree/tree.h"
 

@@ -2,10 +2,10 @@
 
 #include "core/maintenance.h"
 #include "lang/texts.h"
-#include "mainwindow/dont_forget.h"
+#include "editor/dont_forget.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/open_database.h"
+#include "program/open_database.h"
 #include "mainwindow/pages.h"
 #include "tree/tree.h"
 

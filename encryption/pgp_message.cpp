@@ -6,8 +6,8 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "packages/encryption.h"
-#include "packages/gnupg.h"
+#include "encryption/encryption.h"
+#include "encryption/gnupg.h"
 
 static const QString begin = "-----BEGIN PGP MESSAGE-----", end = "-----END PGP MESSAGE-----";
 
