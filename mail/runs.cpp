@@ -4,6 +4,7 @@
 
 #include "core/background.h"
 #include "core/kinds.h"
+#include "encryption/encryption.h"
 #include "mail/accounts.h"
 #include "mail/addresses.h"
 #include "mail/contact_page.h"
@@ -67,6 +68,7 @@ void Mail::SendMail(KavettaM &w, int DBID) {
     if (!isOnline(w, account->smtp)) return message(w, 3093);
     if (w.SendMailStatTimer.isActive()) return message(w, 3094);
 
+    Encrypt::EncryptForOthers(w, DBID);
     const QString begins = "Preparing mail and possible attachments";
     setStatus(w, "SendMail", begins);
     w.SendMailProcess = startBackground("Tasksend", {w.DBName, account->address, QString::number(DBID)});

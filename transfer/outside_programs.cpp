@@ -63,6 +63,7 @@ void KavettaM::ShowOrPlayData(int tviType, int DBID) {
     Row row = Database(DBName).row(QString("select * from %1 where %2=:DBID limit 1").arg(kind.table, kind.key),
                                    {{"DBID", DBID}});
     if (row.isEmpty()) return;
+    const QString shown = item->text(0);  // the user may be asked for a password, and the tree change meanwhile
     const bool encrypted = Encrypt::isEncrypted(row.last().toByteArray());
     const auto plain = Decrypt::DecryptData(*this, row.last().toByteArray());
     if (!plain) return;
@@ -70,9 +71,8 @@ void KavettaM::ShowOrPlayData(int tviType, int DBID) {
     const bool isDatabase = object.format == "kavetta/db,db,0,0";
 
     // A program may have the file open already, so it is left alone while it holds the same.
-    const QString path =
-        (isDatabase ? tmpDir() : WatchDir) +
-        exportName(DBID, encrypted, item->text(0), fileEnding(object.format, object.source, object.name));
+    const QString path = (isDatabase ? tmpDir() : WatchDir) +
+                         exportName(DBID, encrypted, shown, fileEnding(object.format, object.source, object.name));
     if (!holds(path, object.data)) {
         if (encrypted || isDatabase)
             QFile::remove(path);
