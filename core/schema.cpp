@@ -179,7 +179,7 @@ void createTable(Database &db, const QString &table) {
 }
 
 void createIndexes(Database &db) {
-    for (const char *index : indexes) db.run(QString("create index ") + index);
+    for (const char *index : indexes) db.run(QString("create index if not exists ") + index);
 }
 
 void dropIndexes(Database &db) {
