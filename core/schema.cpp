@@ -96,6 +96,7 @@ const Table laterTables[] = {
     {"KVEncryption", "PasswdPrivate text, PasswdPublic text"},
     {"Tags", "tagID integer, Tagword text"},
     {"DontForget", "dfData text"},
+    {"ScratchPad", "spText text"},
     {"StyleMngr",
      "smID integer, smDisplayName text, smFontName text, smFontSize text, smFontBold text, smFontItalic text, "
      "smFontUnderline text, smFontBColor text, smFontFColor text, smPageBColor text, smPageFColor text, "
