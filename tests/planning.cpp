@@ -5,6 +5,7 @@
 #include "core/kinds.h"
 #include "core/schema.h"
 #include "core/zone.h"
+#include "planning/decimal.h"
 #include "planning/invoice.h"
 #include "planning/time_item.h"
 
@@ -200,6 +201,22 @@ private slots:
         }
         QTEST(amounts, "amounts");
     }
+
+    void typedNumbers_data() {
+        QTest::addColumn<QString>("number");
+        for (const auto &[typed, number] : std::initializer_list<std::pair<const char *, const char *>>{
+                 {"12,50", "12.50"},
+                 {"1.234,50", "1234.50"},
+                 {"-1,234,567.5", "-1234567.5"},
+                 {"1.234.567", "1234567"},
+                 {"0,125", "0.125"},
+                 {"1234.5", "1234.5"},
+                 {"1.234", "unclear"},
+                 {"12,345", "unclear"},
+                 {"1.23,456.7", "1.23.456.7"}})  // which is no number
+            QTest::newRow(typed) << number;
+    }
+    void typedNumbers() { QTEST(typedNumber(QTest::currentDataTag()).value_or("unclear"), "number"); }
 
     void theTotalAddsRoundedAmounts() {
         InvoiceRecord invoice;
