@@ -14,7 +14,7 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "planning/attachment.h"
-#include "planning/time_item.h"
+#include "core/time_item.h"
 #include "planning/time_page.h"
 #include "tree/tree.h"
 
