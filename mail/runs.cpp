@@ -12,6 +12,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "tree/objects.h"
 #include "tree/tree.h"
 
 namespace {
@@ -154,7 +155,7 @@ void KavettaM::ReceiveMailStatus() {
     const int chosen = current ? itemId(current) : -1;
     KVTree::ReloadAfterMailRun(*this);
     KVGui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(*this, chosen));
-    DB::ReadInMailContacts(*this);
+    fillAgain(*this, {Entry::Contact, Entry::TimeItem});
     Mail::emptyLists(*this);
 }
 

@@ -312,6 +312,7 @@ KavettaM::KavettaM() {
     DFMngr::saveWhileWriting(*this);
     connectFormatTools(*this);
     Mail::connectPages(*this);
+    TIM::connectPage(*this);
     new QShortcut(QKeySequence("Ctrl+Alt+F"), this, SLOT(ToggleFullScreen()));
     new QShortcut(QKeySequence("Ctrl+Alt+S"), this, SLOT(CopyImageFromSelection()));
     setMouseTracking(true);

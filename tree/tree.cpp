@@ -114,6 +114,20 @@ void KVTree::CheckTreeviewLog(KavettaM &w) {
     message(w, 3042);
 }
 
+// An appointment that its organizer has moved has a new name. One that the user has renamed meanwhile keeps his, which
+// is in the database, too.
+static void takeNewNames(Database &db, const QVector<TreeRow> &stored, QVector<TreeRow> &shown) {
+    QHash<int, QString> names;
+    for (const TreeRow &row : stored)
+        if (row.type == Entry::TimeItem && !names.contains(row.id)) names[row.id] = row.name;
+    for (TreeRow &row : shown) {
+        const QString name = names.take(row.id);
+        if (name.isEmpty() || name == row.name) continue;
+        const QString subject = db.value("select timSubject from TIMObj where timID=:id", {{"id", row.id}}).toString();
+        if (name.startsWith(subject) && !row.name.startsWith(subject)) row.name = name;
+    }
+}
+
 void KVTree::ReloadAfterMailRun(KavettaM &w) {
     Database db(w.DBName);
     QVector<TreeRow> rows = TravelDownRootTree(*w.KVGui.tvKavetta);
@@ -124,17 +138,20 @@ void KVTree::ReloadAfterMailRun(KavettaM &w) {
     QVector<int> above;
     QSet<int> known;  // to the mail program, or made meanwhile
     for (const Object &added : std::exchange(w.AddToTreeDelayed, {})) known << added.id;
-    for (const TreeRow &row : readTree(db)) {
+    const QVector<TreeRow> stored = readTree(db);
+    for (const TreeRow &row : stored) {
         above.resize(row.level);
         if (shown[row.id]-- <= 0 && !removed.contains(row.id))
             received.append({above.isEmpty() ? int(Root::New) : above.last(), row});
         above << row.id;
         known << row.id;
     }
-    QSet<int> settled;  // told of mails that could not be received, and now were
+    takeNewNames(db, stored, rows);
+    QSet<int> settled;  // told of mails that could not be received and now were, or days that a meeting has left
     for (const TreeRow &row : qAsConst(rows))
-        if (row.type == Entry::Email && !known.contains(row.id) &&
-            db.row("select 1 from MailObj where moID=:id", {{"id", row.id}}).isEmpty())
+        if ((row.type == Entry::Email || row.type == Entry::TimeItem) && !known.contains(row.id) &&
+            db.row("select 1 from MailObj where moID=:id union select 1 from TIMObj where timID=:id", {{"id", row.id}})
+                .isEmpty())
             settled << row.id;
     addBelow(rows, received);
     show(w, rows);
