@@ -24,6 +24,11 @@ QString withOneSeparator(QString folder) {
 
 QString GetKavettaPath() { return withOneSeparator(QDir::toNativeSeparators(QDir::currentPath())); }
 
+bool isSame(const QString &path, const QString &other) {
+    std::error_code none;
+    return std::filesystem::equivalent(path.toStdU16String(), other.toStdU16String(), none);
+}
+
 QString tmpDir() {
     return newestFolder.isEmpty() ? withOneSeparator(QDir::toNativeSeparators(QDir::tempPath())) : newestFolder;
 }
@@ -57,7 +62,7 @@ QString CreateTempFile(const QString &FilePrefix, const QString &FileExt) {
 
 bool isOwnTemporary(const QString &fileName) {
     for (const char *part :
-         {"_tmpkv_dbdata_", "_tmpkv_languagepack_", "_tmpkv_encrypt_", "_tmpkv_nowplaying_", "_tmpkv_downloading_"})
+         {"_tmpkv_dbdata_", "_tmpkv_languagepack_", "_tmpkv_encrypt", "_tmpkv_nowplaying_", "_tmpkv_downloading_"})
         if (fileName.contains(part, Qt::CaseInsensitive)) return true;
     return false;
 }

@@ -96,6 +96,7 @@ const Table laterTables[] = {
     {"KVEncryption", "PasswdPrivate text, PasswdPublic text"},
     {"Tags", "tagID integer, Tagword text"},
     {"DontForget", "dfData text"},
+    {"ScratchPad", "spText text"},
     {"StyleMngr",
      "smID integer, smDisplayName text, smFontName text, smFontSize text, smFontBold text, smFontItalic text, "
      "smFontUnderline text, smFontBColor text, smFontFColor text, smPageBColor text, smPageFColor text, "
@@ -179,7 +180,7 @@ void createTable(Database &db, const QString &table) {
 }
 
 void createIndexes(Database &db) {
-    for (const char *index : indexes) db.run(QString("create index ") + index);
+    for (const char *index : indexes) db.run(QString("create index if not exists ") + index);
 }
 
 void dropIndexes(Database &db) {

@@ -9,7 +9,7 @@ void createTable(Database &db, const QString &table);  // if it is missing
 // Replaces a table of settings by a new one with this row, or without any. The old one stays if that fails.
 void saveSettings(Database &db, const QString &table, const Values &row);
 
-void createIndexes(Database &db);
+void createIndexes(Database &db);  // those that are missing
 void dropIndexes(Database &db);
 
 // New database files; on failure none is left behind. The first has the bare root items, the second is a copy of the

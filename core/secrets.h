@@ -12,3 +12,6 @@ bool passwordMatches(const QString &typed, const QString &verifier);
 // missing. Databases from before hold plain text, which is given as it is.
 QString sealPassword(const QString &password);
 QString openPassword(const QString &stored);
+
+// With the same key, which is made when there is none. Nobody else can tell what a text gives.
+QString keyedHash(const QString &text);

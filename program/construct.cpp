@@ -7,6 +7,7 @@
 #include <QTimeZone>
 
 #include "editor/clipboard_commands.h"
+#include "editor/dont_forget.h"
 #include "editor/fitted_pictures.h"
 #include "editor/format_commands.h"
 #include "editor/richtext.h"
@@ -309,6 +310,7 @@ KavettaM::KavettaM() {
     keepEscape(*this);
     showKeysInMenus(*this);
     connectTimers(*this);
+    DFMngr::saveWhileWriting(*this);
     connectFormatTools(*this);
     Mail::connectPages(*this);
     TIM::connectPage(*this);

@@ -1,8 +1,11 @@
+#include <sys/stat.h>
+
 #include <QDropEvent>
 #include <QMimeData>
 
 #include "core/formats.h"
 #include "core/kinds.h"
+#include "core/trust.h"
 #include "encryption/encryption.h"
 #include "tests/window.h"
 #include "tree/tree.h"
@@ -22,6 +25,11 @@ private slots:
     void otherProgramsAreFound();
 
 private:
+    void watchFolder() {
+        Database file(database);
+        saveSettings(file, "ImportSettings", {{"WatchDir", folder->path()}});
+        trustSetting(file, "WatchDir", folder->path());
+    }
     void openWithFastWatch() {
         restart();
         w().WatchDirTimer.setInterval(60);
@@ -132,9 +140,13 @@ void Files::filesOfAllKindsArrive() {
 
 void Files::theWatchedFolderLosesNothing() {
     start();
-    db().run("insert into ImportSettings values ('N', 10, '', :folder)", {{"folder", folder->path()}});
+    watchFolder();
     openWithFastWatch();
     const QString lock = write(folder->filePath("clock.txt"), "12:00");
+    const QString backup = folder->filePath("notes of 2031");
+    QVERIFY(QFile::copy(database, backup));
+    mkfifo(QFile::encodeName(folder->filePath(".pipe")), 0600);  // whoever opens it waits for ever
+    QVERIFY(QFile::link(folder->filePath(".pipe"), folder->filePath("pipe.txt")));
     const QString growing = write(folder->filePath("growing.txt"), "");
     for (int i = 0; i < 10; ++i) {
         write(growing, "line\n", QFile::Append);
@@ -165,8 +177,8 @@ void Files::theWatchedFolderLosesNothing() {
         QTRY_VERIFY(imported("late.txt"));
         QTRY_COMPARE(answers.said.size(), 1);
     }
-    QVERIFY(QFile::exists(lock));
-    QVERIFY(QFile::exists(folder->filePath("large.iso")));
+    for (const QString &left : {lock, backup, folder->filePath("large.iso")})
+        QVERIFY2(QFile::exists(left), qPrintable(left));
 }
 
 void Files::editsInOtherProgramsComeBack() {
@@ -219,7 +231,7 @@ void Files::editsInOtherProgramsComeBack() {
 
 void Files::editsOutliveTheEnd() {
     start();
-    db().run("insert into ImportSettings values ('N', 10, '', :folder)", {{"folder", folder->path()}});
+    watchFolder();
     restart();
     const auto [DBID, file] = openOutside("drawing.kra", "one");
     QVERIFY(file.endsWith("_drawing.kra"));

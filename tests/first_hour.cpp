@@ -189,9 +189,11 @@ private slots:
 
     void aFileThatTookItsPlaceStaysAsItIs() {
         QFile::remove(database + ".backup");
-        quit();
-        QVERIFY(QFile::copy(database, database + ".backup"));
-        restart();
+        QVERIFY(QFile::copy(database, database + ".backup"));  // while it is open
+        {
+            DialogAnswers answers({"Found?"});
+            gui().actionNewNote->trigger();
+        }
         QFile backup(database + ".backup"), now(database);
         QVERIFY(backup.open(QFile::ReadOnly) && now.open(QFile::ReadWrite | QFile::Truncate));
         const QByteArray old = backup.readAll();

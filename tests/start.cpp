@@ -26,6 +26,20 @@ private slots:
         QVERIFY(w().DBOpenWentFine);
     }
 
+    void whatIsJottedDownIsStoredSoon() {
+        start();
+        gui().tabMainL->setCurrentWidget(gui().tabDontForget);
+        QTest::keyClicks(gui().txtDF, "Milk");
+        gui().tabMainL->setCurrentWidget(gui().tabNotes);
+        QTest::keyClicks(gui().txtScratchPad, "Eggs");
+        const auto stored = [&](const QString &table) {
+            return db().hasTable(table) ? db().value("select * from " + table).toString() : QString();
+        };
+        QTRY_VERIFY(stored("DontForget").contains("Milk") && stored("ScratchPad") == "Eggs");
+        restart();
+        QCOMPARE(gui().txtDF->toPlainText() + gui().txtScratchPad->toPlainText(), QString("MilkEggs"));
+    }
+
     void unusableFiles() {
         const QString shown = QString(database).remove('_');  // as the answers tell it
         start();

@@ -1,6 +1,7 @@
 #include "transfer/watched_folder.h"
 
 #include <QApplication>
+#include <QDeadlineTimer>
 #include <QDir>
 #include <QRegularExpression>
 #include <QScopeGuard>
@@ -56,14 +57,14 @@ bool isSavedCopy(const KavettaM &w, const QString &name) {
 bool hasChanged(WatchedFile &file, const QString &path) {
     const QFileInfo now(path);
     if (file.size == now.size() && file.modified == now.lastModified()) return false;
-    file = {now.size(), now.lastModified(), file.DBID};
+    file = {.size = now.size(), .modified = now.lastModified(), .DBID = file.DBID, .isOurs = file.isOurs};
     return true;
 }
 
-// Another program may be in the middle of saving.
+// Another program may be in the middle of saving. Cameras and other computers also give times to come.
 void waitUntilWritten(const QString &path) {
     for (int i = 0; i < 50; ++i) {
-        if (QFileInfo(path).lastModified().msecsTo(QDateTime::currentDateTime()) > 300) return;
+        if (qAbs(QFileInfo(path).lastModified().msecsTo(QDateTime::currentDateTime())) > 300) return;
         QThread::msleep(100);
     }
 }
@@ -82,6 +83,21 @@ bool isBeingWritten(const QString &path) {
     Q_UNUSED(path)
 #endif
     return false;
+}
+
+// Kavetta's own databases and backups, whatever they are called, and those of other programs, with what SQLite writes
+// beside them. They are in use where they lie.
+bool isDatabase(const QString &path) {
+    for (const QString ending : {"-journal", "-wal", "-shm"})
+        if (path.endsWith(ending) && isDatabase(path.chopped(ending.size()))) return true;
+    QFile file(path);
+    return file.open(QFile::ReadOnly) && file.read(15) == "SQLite format 3";
+}
+
+QString freePath(const QString &folder, const QString &name) {
+    QString path = folder + name;
+    for (int i = 2; QFileInfo::exists(path); ++i) path = QString("%1%2_%3").arg(folder).arg(i).arg(name);
+    return path;
 }
 
 // Whether the file holds something else than its object. What is encrypted by now is not uncovered again.
@@ -185,31 +201,56 @@ QStringList look(KavettaM &w, bool last) {
     }
 
     // A folder of the user's keeps its new files until the next start.
-    if (last && !w.WatchDir.startsWith(tmpDir())) return problems;
+    const bool isUsers = !w.WatchDir.startsWith(tmpDir());
+    if (last && isUsers) return problems;
+    const QDeadlineTimer time(last ? -1 : 200);  // the rest can wait for the next look, the user can't
+    bool isAll = true;
     QStringList ready;
     qint64 size = 0;
     for (const QString &name : QDir(w.WatchDir).entryList(QDir::Files)) {
         QString path = w.WatchDir + name;
         const bool known = w.FilesFromWatchDir.contains(path);
-        if (w.FilesFromWatchDir.value(path).DBID || !QFileInfo::exists(path)) continue;
+        if (w.FilesFromWatchDir.value(path).DBID || !QFileInfo(path).isFile()) continue;  // a link may lead to a pipe
         if (!known && (last ? isLeftover(name) : isPassedOver(name))) continue;
         if (name.contains("_tmpKV_") && !isSavedCopy(w, name)) continue;
         if ((!last && isBeingWritten(path)) || !isReady(path)) continue;
+        if (WatchedFile &file = w.FilesFromWatchDir[path]; isUsers && !file.isOurs && isDatabase(path)) {
+            file.waits = false;
+            continue;
+        }
         if (markedObject(name)) {
             path = setAside(path);
             hasChanged(w.FilesFromWatchDir[path], path);
         }
         ready << path;
         size += QFileInfo(path).size();
-        if (!last && size > 100'000'000) break;  // the rest can wait for the next look, the user can't
+        isAll = !time.hasExpired() && (last || (size < 100'000'000 && ready.size() < 200));
+        if (!isAll) break;
     }
-    if (!ready.isEmpty()) store(ready, [&] { importFiles(w, ready); });
+    for (int next = 0; next < ready.size() && (next == 0 || !time.hasExpired()); next += 50) {
+        const QStringList some = ready.mid(next, 50);
+        store(some, [&] { importFiles(w, some); });
+    }
+    if (!isAll && !ready.isEmpty() && !QFileInfo::exists(ready.first()))
+        QTimer::singleShot(100, &w, [&w] {
+            if (w.WatchDirTimer.isActive()) w.CheckWatchDir();
+        });
     for (const QString &path : w.FilesFromWatchDir.keys())
         if (!w.FilesFromWatchDir[path].DBID && !QFileInfo::exists(path)) w.FilesFromWatchDir.remove(path);
     return problems;
 }
 
 }  // namespace
+
+int refusalToWatch(const QString &folder, const QString &DBName) {
+    const QFileInfo database(DBName);
+    for (const QString &needed :
+         {GetKavettaPath(), QDir::homePath(), database.path(), QFileInfo(database.canonicalFilePath()).path()})
+        if (isSame(folder, needed)) return 3450;
+    const QString pictures = QDir("images").canonicalPath() + '/';  // the program's, in folders of their own
+    if ((QDir(folder).canonicalPath() + '/').startsWith(pictures)) return 3450;
+    return QFileInfo(folder).isWritable() ? 0 : 3451;
+}
 
 void recoverEdits(KavettaM &w) {
 #ifdef Q_OS_UNIX
@@ -255,10 +296,10 @@ bool storeLastFiles(KavettaM &w) {
 
 void watchExport(KavettaM &w, const QString &path, int DBID) {
     const QFileInfo now(path);
-    w.FilesFromWatchDir[path] = {now.size(), now.lastModified(), DBID, false};
+    w.FilesFromWatchDir[path] = {.size = now.size(), .modified = now.lastModified(), .DBID = DBID, .waits = false};
 }
 
-void importWhenWritten(KavettaM &w, const QString &path) { w.FilesFromWatchDir[path] = {}; }
+void importWhenWritten(KavettaM &w, const QString &path) { w.FilesFromWatchDir[path] = {.isOurs = true}; }
 
 void storeEditsOf(KavettaM &w, int DBID) {
     for (auto it = w.FilesFromWatchDir.begin(); it != w.FilesFromWatchDir.end(); ++it) {
@@ -278,8 +319,6 @@ int markedObject(const QString &fileName) {
 
 QString setAside(const QString &path) {
     const QFileInfo file(path);
-    const QString name = file.fileName().section('_', 3);
-    QString target = file.path() + '/' + name;
-    for (int i = 2; QFileInfo::exists(target); ++i) target = QString("%1/%2_%3").arg(file.path()).arg(i).arg(name);
+    const QString target = freePath(file.path() + '/', file.fileName().section('_', 3));
     return QFile::rename(path, target) ? target : path;
 }

@@ -4,6 +4,10 @@
 
 class KavettaM;
 
+// What lies in the watched folder is taken in and removed, so it can't be any folder. Gives the number of the message
+// that tells why not, or 0.
+int refusalToWatch(const QString &folder, const QString &DBName);
+
 // Objects that are open in other programs. What is saved there comes back into them.
 void watchExport(KavettaM &w, const QString &path, int DBID);
 void storeEditsOf(KavettaM &w, int DBID);  // at once; throws when that fails
