@@ -2,6 +2,7 @@
 
 #include <QLocale>
 #include <QRegularExpression>
+#include <QSqlQuery>
 
 #include "core/ids.h"
 #include "core/kinds.h"
@@ -13,7 +14,7 @@ namespace {
 const int mostDays = 366;
 
 QString dateText(const QDate &day) { return QLocale::c().toString(day, "yyyyMMdd"); }
-QDate dateOf(const QVariant &stored) { return QDate::fromString(stored.toString().left(8), "yyyyMMdd"); }
+QDate dateOf(const QString &stored) { return QDate::fromString(stored.left(8), "yyyyMMdd"); }
 
 const QTime morning(0, 0), midnight(23, 59);
 
@@ -45,16 +46,17 @@ struct Times {
 
 // Stored times are UTC, on a day of the zone that is kept with them. Those of new items, of whole days and of some
 // invitations are the user's own, wherever he is.
-Times timesOf(const QVariant &startDate, const QVariant &startTime, const QVariant &endDate, const QVariant &endTime,
-              const QString &timTZ, const Zone &zone) {
-    const bool allDay = startTime.toString().startsWith("000000") && endTime.toString().startsWith("235959");
+Times timesOf(const QSqlQuery &row, const Zone &zone) {
+    const auto text = [&row](const char *column) { return row.value(column).toString(); };
+    const QString startTime = text("timStartTime"), endTime = text("timEndTime"), timTZ = text("timTZ");
+    const bool allDay = startTime.startsWith("000000") && endTime.startsWith("235959");
     const bool isLocal = allDay || timTZ == "NonCUTBased" || timTZ == "_none_";
     const Zone home = zone.named(timTZ);
-    const auto read = [&](const QDate &day, const QVariant &stored) {
-        const QTime time = QTime::fromString(stored.toString().remove(':').left(4), "HHmm");
+    const auto read = [&](const QDate &day, QString stored) {
+        const QTime time = QTime::fromString(stored.remove(':').left(4), "HHmm");
         return isLocal ? zone.at(day, time) : zone.local(home.fromStored(day, time));
     };
-    const QDate first = dateOf(startDate), last = dateOf(endDate);
+    const QDate first = dateOf(text("timStartDate")), last = dateOf(text("timEndDate"));
     return {read(first, startTime), read(last.isValid() ? last : first, endTime), isLocal};
 }
 
@@ -102,7 +104,7 @@ void update(Database &db, int DBID, const Values &columns) {
 struct Day {
     TimeItem item;
     Times times;  // as the clock shows them where they were entered
-    bool hasOwnHours, hasOwnText;
+    bool hasOwnHours, hasOwnText, isOwn;
 };
 
 QVector<Day> furtherDays(Database &db, const TimeItem &item, const Times &times, const Zone &zone) {
@@ -116,8 +118,10 @@ QVector<Day> furtherDays(Database &db, const TimeItem &item, const Times &times,
         // Earlier versions gave every day the first one's hours in UTC, and knew no places.
         const auto utc = [](const TimeItem &of) { return Hours{of.starts.toUTC().time(), of.ends.toUTC().time()}; };
         const bool isOld = day->timTZ.count(',') == 1 && utc(*day) == utc(item);
-        days << Day{*day, hours, !isOld && !(hours.hoursOn(hours.first()) == times.hoursOn(hours.first())),
-                    day->timHTMLBody != item.timHTMLBody};
+        const bool hasOwnHours = !isOld && !(hours.hoursOn(hours.first()) == times.hoursOn(hours.first()));
+        const bool hasOwnText = day->timHTMLBody != item.timHTMLBody;
+        days << Day{*day, hours, hasOwnHours, hasOwnText,
+                    hasOwnHours || hasOwnText || day->timLocation != item.timLocation};
     }
     return days;
 }
@@ -147,36 +151,37 @@ QString movedName(const QString &name, const QDate &from, const QDate &to) {
 }
 
 std::optional<TimeItem> readTimeItem(Database &db, int DBID, const Zone &zone) {
-    const Row row = db.row(
-        "select timEntryType, timStatus, timSubject, timLocation, timOrganizer, timSendByID, timToList, timDateSend, "
-        "timTextBody, timHTMLBody, timUID, timStartDate, timStartTime, timEndDate, timEndTime, timTZ, timReceivedByID, "
-        "timID from TIMObj where timID=coalesce((select invitation.timID from TIMObj as answer join TIMObj as "
+    if (isRoot(DBID)) return {};
+    std::optional<TimeItem> found;
+    db.each(
+        "select * from TIMObj where timID=coalesce((select invitation.timID from TIMObj as answer join TIMObj as "
         "invitation on invitation.timID=answer.timBelongsToID where answer.timID=:DBID and answer.timStartDate=''), "
         ":DBID)",
-        {{"DBID", DBID}});
-    if (row.isEmpty() || isRoot(DBID)) return {};
-    TimeItem item;
-    item.timID = row[17].toInt();
-    if (!row[0].toString().isEmpty() && !row[1].toString().isEmpty()) {
-        item.timEntryType = row[0].toString();
-        item.timStatus = row[1].toString();
-    }
-    item.timSubject = row[2].toString();
-    item.timLocation = row[3].toString();
-    // Some were stored as a list of one: "['ann@x.org',]"
-    item.timOrganizer = row[4].toString().remove(',').remove(QRegularExpression("^[\\[\\]']+|[\\[\\]']+$"));
-    item.timSendByID = row[5].toString();
-    item.timToList = row[6].toString();
-    item.timDateSend = row[7].toString();
-    item.timTextBody = row[8].toString();
-    item.timHTMLBody = row[9].toString();
-    item.timUID = row[10].toString();
-    item.timReceivedByID = row[16].toString();
-    const Times times = timesOf(row[11], row[12], row[13], row[14], row[15].toString(), zone);
-    item.starts = times.starts;
-    item.ends = times.ends;
-    if (!times.isLocal) item.timTZ = row[15].toString();
-    return item;
+        {{"DBID", DBID}}, [&](const QSqlQuery &row) {
+            const auto text = [&row](const char *column) { return row.value(column).toString(); };
+            TimeItem &item = found.emplace();
+            item.timID = row.value("timID").toInt();
+            if (!text("timEntryType").isEmpty() && !text("timStatus").isEmpty()) {
+                item.timEntryType = text("timEntryType");
+                item.timStatus = text("timStatus");
+            }
+            item.timSubject = text("timSubject");
+            item.timLocation = text("timLocation");
+            // Some were stored as a list of one: "['ann@x.org',]"
+            item.timOrganizer = text("timOrganizer").remove(',').remove(QRegularExpression("^[\\[\\]']+|[\\[\\]']+$"));
+            item.timSendByID = text("timSendByID");
+            item.timReceivedByID = text("timReceivedByID");
+            item.timToList = text("timToList");
+            item.timDateSend = text("timDateSend");
+            item.timTextBody = text("timTextBody");
+            item.timHTMLBody = text("timHTMLBody");
+            item.timUID = text("timUID");
+            const Times times = timesOf(row, zone);
+            item.starts = times.starts;
+            item.ends = times.ends;
+            if (!times.isLocal) item.timTZ = text("timTZ");
+        });
+    return found;
 }
 
 Object addTimeItem(Database &db, int parent, const TimeItem &item) {
@@ -221,7 +226,10 @@ std::optional<ChangedDays> saveTimeItem(Database &db, TimeItem &item, const Zone
         const QDate lastRow = first.daysTo(last) <= mostDays ? last : first;
         for (const Day &day : furtherDays(db, *before, old, zone)) {
             const QDate date = day.times.first();
-            date > first &&date <= lastRow && !there.contains(date) ? void(there[date] = day) : void(left << day);
+            if (date > first && date <= lastRow && !there.contains(date))
+                there[date] = day;
+            else
+                left << day;
         }
         int owner = item.timID;
         for (QDate date = first.addDays(1); date <= lastRow; date = date.addDays(1)) {
@@ -258,8 +266,7 @@ std::optional<ChangedDays> saveTimeItem(Database &db, TimeItem &item, const Zone
             owner = timID;
         }
         for (const Day &day : left)
-            if (!day.hasOwnText && !day.hasOwnHours)
-                changed.left << Object{day.item.timID, item.timID, Entry::TimeItem, day.item.timSubject};
+            if (!day.isOwn) changed.left << Object{day.item.timID, item.timID, Entry::TimeItem, day.item.timSubject};
         return changed;
     });
 }
@@ -273,18 +280,17 @@ QVector<DayEntry> timeItemsOf(Database &db, const QDate &day, const Zone &zone) 
     QVector<Found> found;
     QSet<int> withRow;  // items that have a row of their own for this day
     // Where the items were entered, it can have been the day before or after.
-    for (const Row &row :
-         db.rows("select timID, timSubject, timStartDate, timStartTime, timEndDate, timEndTime, timTZ, "
-                 "timProjectID from TIMObj where substr(timStartDate, 1, 8)<=:to and "
-                 "max(substr(timStartDate, 1, 8), substr(timEndDate, 1, 8))>=:from order by rowid",
-                 {{"from", dateText(day.addDays(-1))}, {"to", dateText(day.addDays(1))}})) {
-        const Times times = timesOf(row[2], row[3], row[4], row[5], row[6].toString(), zone);
-        if (!times.starts.isValid() || !times.covers(day)) continue;
-        const Hours hours = times.hoursOn(day);
-        const int id = row[0].toInt(), item = row[7].toInt();
-        found << Found{{id, row[1].toString(), hours.from, hours.to}, item, day == times.first()};
-        if (id != item) withRow << item;
-    }
+    db.each(
+        "select * from TIMObj where substr(timStartDate, 1, 8)<=:to and "
+        "max(substr(timStartDate, 1, 8), substr(timEndDate, 1, 8))>=:from order by rowid",
+        {{"from", dateText(day.addDays(-1))}, {"to", dateText(day.addDays(1))}}, [&](const QSqlQuery &row) {
+            const Times times = timesOf(row, zone);
+            if (!times.starts.isValid() || !times.covers(day)) return;
+            const Hours hours = times.hoursOn(day);
+            const int id = row.value("timID").toInt(), item = row.value("timProjectID").toInt();
+            found << Found{{id, row.value("timSubject").toString(), hours.from, hours.to}, item, day == times.first()};
+            if (id != item) withRow << item;
+        });
     QVector<DayEntry> entries;
     for (const Found &each : found)
         if (each.isFirstDay || each.entry.timID != each.item || !withRow.contains(each.item)) entries << each.entry;
@@ -295,15 +301,15 @@ QSet<QDate> daysWithItems(Database &db, int year, int month, const Zone &zone) {
     // More than two weeks around the month, nobody sees.
     const QDate from = QDate(year, month, 1).addDays(-14), to = from.addDays(14 + 31 + 14);
     QSet<QDate> days;
-    for (const Row &row :
-         db.rows("select distinct timStartDate, timStartTime, timEndDate, timEndTime, timTZ from TIMObj "
-                 "where substr(timStartDate, 1, 8)<=:to and "
-                 "max(substr(timStartDate, 1, 8), substr(timEndDate, 1, 8))>=:from",
-                 {{"from", dateText(from)}, {"to", dateText(to)}})) {
-        const Times times = timesOf(row[0], row[1], row[2], row[3], row[4].toString(), zone);
-        if (!times.starts.isValid()) continue;
-        for (QDate day = qMax(times.first(), from); day <= qMin(times.last(), to); day = day.addDays(1))
-            if (times.covers(day)) days << day;
-    }
+    db.each(
+        "select distinct timStartDate, timStartTime, timEndDate, timEndTime, timTZ from TIMObj "
+        "where substr(timStartDate, 1, 8)<=:to and "
+        "max(substr(timStartDate, 1, 8), substr(timEndDate, 1, 8))>=:from",
+        {{"from", dateText(from)}, {"to", dateText(to)}}, [&](const QSqlQuery &row) {
+            const Times times = timesOf(row, zone);
+            if (!times.starts.isValid()) return;
+            for (QDate day = qMax(times.first(), from); day <= qMin(times.last(), to); day = day.addDays(1))
+                if (times.covers(day)) days << day;
+        });
     return days;
 }

@@ -41,7 +41,8 @@ void follow(TimeItem &item, const CalendarEvent &event, const CalendarEvent &kno
         item.timStatus = "Pending";  // who could come then may not be able to now
     }
     if (event.location != known.location) item.timLocation = event.location;
-    if (!known.summary.isEmpty()) item.timSubject.replace(withoutDay(known.summary), withoutDay(event.summary));
+    if (!known.summary.isEmpty() && !event.summary.isEmpty())
+        item.timSubject.replace(withoutDay(known.summary), withoutDay(event.summary));
     if (event.description != known.description && wordsOf(item.timHTMLBody) == wordsOf(htmlOf(known.description))) {
         item.timTextBody = event.description;
         item.timHTMLBody = htmlOf(event.description);
@@ -65,12 +66,11 @@ void Received::Inbox::storeCalendar(const Mail &mail, int contact, const QString
 
     if (event.method == CalendarEvent::Reply) {
         const QString answer = answerOf(event, sender);
-        const int invitation = event.UID.isEmpty() ? 0
-                                                   : db.value(
-                                                           "select timID from TIMObj where timUID = :UID"
-                                                           " order by timProjectID <> timID, timID limit 1",
-                                                           {{"UID", event.UID}})
-                                                         .toInt();
+        const int invitation = db.value(
+                                     "select timID from TIMObj where timUID = :UID and timUID <> ''"
+                                     " order by timProjectID <> timID, timID limit 1",
+                                     {{"UID", event.UID}})
+                                   .toInt();
         const bool isKnown = items.contains(invitation);
         if (isKnown && answer == "ACCEPTED") storeAnswer(invitation, "Accepted by " + name, sender);
         if (isKnown && answer == "DECLINED") storeAnswer(invitation, "Declined by " + name, sender);

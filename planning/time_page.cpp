@@ -33,13 +33,6 @@ const Opens timeItems({Entry::TimeItem}, [](KavettaM &w, int DBID) {
 });
 const ShowsAll editorCalendar(Entry::TimeItem, TIM::RefreshEditorView);
 const ShowsAll viewerCalendar(Entry::TimeItem, TIM::RefreshViewerView);
-const ShowsAll openItem(Entry::TimeItem, [](KavettaM &w) {  // its organizer may have moved it
-    const Ui_Kavetta &gui = w.KVGui;
-    Database db(w.DBName);
-    const auto item = readTimeItem(db, openObject(gui.stabTIMCreateEdit), zoneOf(gui));
-    if (item && item->timSubject != gui.txtTIMSubject->text() && !isChanged(w, gui.stabTIMCreateEdit))
-        TIM::ShowTIM(w, item->timID);
-});
 const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabTIMCreateEdit,
             .editor = gui.txtTIMEditor,
@@ -83,6 +76,20 @@ void fillPage(KavettaM &w, const TimeItem &item) {
     gui.cbxTIMInvited->clear();
     w.ComboBoxFill(gui.cbxTIMInvited, item.timToList);
 }
+
+// Its organizer may have moved the open item behind the page. What the user is writing there stays.
+const char Stored[] = "stored";  // when that was, as the page knows it
+const ShowsAll openItem(Entry::TimeItem, [](KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    Database db(w.DBName);
+    const auto item = readTimeItem(db, openObject(gui.stabTIMCreateEdit), zoneOf(gui));
+    if (!item || item->timDateSend == gui.stabTIMCreateEdit->property(Stored)) return;
+    if (!isChanged(w, gui.stabTIMCreateEdit)) return TIM::ShowTIM(w, item->timID);
+    gui.stabTIMCreateEdit->setProperty(Stored, item->timDateSend);
+    gui.txtTIMSubject->setText(item->timSubject);
+    enter(gui.dteTIMStarts, item->starts);
+    enter(gui.dteTIMEnds, item->ends);
+});
 
 void mark(KavettaM &w, QCalendarWidget *calendar) {
     calendar->setDateTextFormat(QDate(), QTextCharFormat());  // takes all marks away
@@ -155,6 +162,7 @@ void TIM::ShowTIM(KavettaM &w, int DBID) {
     fillPage(w, *item);
     gui.chkTIMEncrypt->setChecked(Encrypt::isEncrypted(stored));
     showBody(w, QString::fromUtf8(*body));
+    gui.stabTIMCreateEdit->setProperty(Stored, item->timDateSend);
     setOpenObject(gui.stabTIMCreateEdit, item->timID);
 }
 
@@ -234,6 +242,7 @@ void TIM::SaveTIM(KavettaM &w) {
         throw Failure(
             "This item is no longer in the database, so it was not saved. Copy its text into a new time item.");
     gui.txtTIMSubject->setText(item.timSubject);
+    gui.stabTIMCreateEdit->setProperty(Stored, item.timDateSend);
     setOpenObject(gui.stabTIMCreateEdit, DBID);
     QTreeWidgetItem *shown = KVTree::TreeViewNodeSearchByID(w, DBID);
     if (!shown) {
@@ -303,7 +312,10 @@ void KavettaM::on_btnTIMGetCurrentDateTime_clicked(bool) {
     enter(KVGui.dteTIMCurrentDateTime, QDateTime::currentDateTime());
     KVGui.calTIMEdit->showToday();
 }
-void KavettaM::on_dteTIMStarts_dateChanged() { KVGui.dteTIMEnds->setDate(KVGui.dteTIMStarts->date()); }
+void KavettaM::on_dteTIMStarts_dateChanged() {
+    const bool endsAtNight = KVGui.dteTIMEnds->time() < KVGui.dteTIMStarts->time();
+    KVGui.dteTIMEnds->setDate(KVGui.dteTIMStarts->date().addDays(endsAtNight ? 1 : 0));
+}
 
 void KavettaM::on_calTIMEdit_clicked() { TIM::GetTIMDataForSelectedDate(*this, TIM::Calendar::Editor); }
 void KavettaM::on_calTIMView_clicked() { TIM::GetTIMDataForSelectedDate(*this, TIM::Calendar::Viewer); }

@@ -79,6 +79,18 @@ private slots:
         QCOMPARE(KVTree::TreeViewNodeSearchByID(w(), DBID)->childCount(), 1);
     }
 
+    void aNightShiftEndsOnTheNextDay() {
+        start();
+        create("Night shift", QDate(2024, 3, 7));
+        gui().dteTIMStarts->setTime(QTime(22, 0));
+        gui().dteTIMEnds->setDateTime(QDateTime(QDate(2024, 3, 8), QTime(6, 0)));
+        gui().dteTIMStarts->setDate(QDate(2024, 3, 14));
+        gui().btnSaveTIM->click();
+        QCOMPARE(gui().dteTIMEnds->text(), "2024_Mar_15_06:00");
+        click(gui().calTIMView, QDate(2024, 3, 15));
+        QCOMPARE(gui().lstTIMView->item(0)->text() + gui().lstTIMView->item(2)->text(), "00000600");
+    }
+
     void aDateIsTypedAsItIsWritten() {
         start();
         create("Retreat", QDate(2026, 12, 31));
@@ -255,7 +267,11 @@ private slots:
         }
         QCOMPARE(db().value("select count(*) from MailObj").toInt(), 0);
         QVERIFY(!gui().btnSendAndSaveTIM->text().contains("reply"));
+        // The organizer moves it while an answer is being written
         gui().cbxTIMStatus->setCurrentText("Accepted");
+        db().run("update TIMObj set timStartTime='083000', timDateSend='20240101T120000Z'");
+        fillAgain(w(), {9});
+        QCOMPARE(gui().cbxTIMStatus->currentText(), "Accepted");
         QVERIFY(gui().btnSendAndSaveTIM->text().contains("reply"));
         gui().btnSendAndSaveTIM->click();
         QCOMPARE(gui().txtEmailSendSubject->text(), "Accepted: 2024 Jan 2, Launch");
@@ -264,6 +280,7 @@ private slots:
         const CalendarEvent answer =
             readCalendar(db().value("select binData from binObj where binDisplayName like '%.ics'").toString(), Zone());
         QCOMPARE(answer.method, CalendarEvent::Reply);
+        QCOMPARE(answer.start.toUTC().time(), QTime(8, 30));
         QCOMPARE(answer.UID, "launch@example.org");
         QCOMPARE(answer.organizer, "ann@example.org");
         QCOMPARE(answer.attendees.size(), 1);
