@@ -68,8 +68,27 @@ bool passwordMatches(const QString &typed, const QString &verifier) {
     return QCryptographicHash::hash(typed.toUtf8(), QCryptographicHash::Sha256).toHex() == verifier;
 }
 
-QString sealPassword(const QString &password) {
-    if (password.isEmpty()) return password;
+static QString openSeal(const QString &seal) {
+    const QByteArray sealed = QByteArray::fromBase64(seal.toLatin1()), key = readKey();
+    const int plainSize = sealed.size() - int(crypto_secretbox_NONCEBYTES + crypto_secretbox_MACBYTES);
+    if (key.isEmpty() || plainSize <= 0 || sodium_init() < 0) return QString();
+    QByteArray plain(plainSize, '\0');
+    const auto *nonce = reinterpret_cast<const unsigned char *>(sealed.constData());
+    const int failed = crypto_secretbox_open_easy(
+        reinterpret_cast<unsigned char *>(plain.data()), nonce + crypto_secretbox_NONCEBYTES,
+        sealed.size() - crypto_secretbox_NONCEBYTES, nonce, reinterpret_cast<const unsigned char *>(key.constData()));
+    return failed ? QString() : QString::fromUtf8(plain);
+}
+
+static QStringList sealsIn(const QString &stored) {
+    return stored.startsWith(SealedMark) ? stored.split(SealedMark, Qt::SkipEmptyParts) : QStringList();
+}
+
+QString sealPassword(const QString &password, const QString &stored) {
+    QString seals;
+    for (const QString &seal : sealsIn(stored))
+        if (openSeal(seal).isEmpty()) seals += SealedMark + seal;
+    if (password.isEmpty()) return seals;
     if (!QFile::exists(keyFile())) makeKey();
     const QByteArray key = readKey();
     if (key.isEmpty())
@@ -79,19 +98,12 @@ QString sealPassword(const QString &password) {
     const auto bytes = [](const QByteArray &array) { return reinterpret_cast<const unsigned char *>(array.data()); };
     crypto_secretbox_easy(reinterpret_cast<unsigned char *>(box.data()), bytes(plain), plain.size(), bytes(nonce),
                           bytes(key));
-    return SealedMark + QString::fromLatin1((nonce + box).toBase64());
+    return seals + SealedMark + QString::fromLatin1((nonce + box).toBase64());
 }
 
 QString openPassword(const QString &stored) {
     if (!stored.startsWith(SealedMark)) return stored;
-    const QByteArray sealed = QByteArray::fromBase64(stored.mid(int(sizeof SealedMark) - 1).toLatin1());
-    const QByteArray key = readKey();
-    const int plainSize = sealed.size() - int(crypto_secretbox_NONCEBYTES + crypto_secretbox_MACBYTES);
-    if (key.isEmpty() || plainSize <= 0 || sodium_init() < 0) return QString();
-    QByteArray plain(plainSize, '\0');
-    const auto *nonce = reinterpret_cast<const unsigned char *>(sealed.constData());
-    const int failed = crypto_secretbox_open_easy(
-        reinterpret_cast<unsigned char *>(plain.data()), nonce + crypto_secretbox_NONCEBYTES,
-        sealed.size() - crypto_secretbox_NONCEBYTES, nonce, reinterpret_cast<const unsigned char *>(key.constData()));
-    return failed ? QString() : QString::fromUtf8(plain);
+    for (const QString &seal : sealsIn(stored))
+        if (const QString password = openSeal(seal); !password.isEmpty()) return password;
+    return QString();
 }
