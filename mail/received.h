@@ -47,7 +47,6 @@ private:
     int contactOf(const Address &sender);
     int storeFile(int owner, const Attachment &file, bool isLinked);
     void storeCalendar(const Mail &mail, int contact);
-    void rehang();
     void add(int parent, int id, int type, const QString &name, const QString &icon = {});
 
     Database &db;
