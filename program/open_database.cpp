@@ -19,6 +19,7 @@
 #include "lang/texts.h"
 #include "mail/account_page.h"
 #include "mail/contact_page.h"
+#include "mail/mail_pages.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "planning/time_page.h"
@@ -177,6 +178,7 @@ static DB::Opening open(KavettaM &w) {
     Database::keepTo(w.DBName);
     QApplication::processEvents();
     try {
+        Mail::findRuns(w);
         readContents(w);
     } catch (const Failure &) {
         Database db(w.DBName);
@@ -214,6 +216,7 @@ DB::Opening DB::OpenDB(KavettaM &w) {
 bool DB::openAndStart(KavettaM &w) {
     const Opening opening = OpenDB(w);
     if (opening == Opening::Opened) {
+        Mail::followRuns(w);
         KVTree::CheckTreeviewLog(w);
         if (w.PreviewMode) w.TreePreviewTimer.start();
         w.WatchDirTimer.start();

@@ -78,7 +78,8 @@ private:
         Watch() {
             callOnTimeout([] {
                 auto *dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
-                if (dialog && dialog->isVisible() && !DialogAnswers::alive) DialogAnswers::refuse(dialog);
+                if (dialog && dialog->isVisible() && !DialogAnswers::alive && !DialogAnswers::isPatient(dialog))
+                    DialogAnswers::refuse(dialog);
             });
             start(100);
         }
