@@ -61,7 +61,7 @@ void Import::Contacts(KavettaM &w) {
     });
     QTreeWidgetItem *item = nullptr;
     for (const Object &contact : added) item = showNew(w, contact, "_folder.png");
-    if (item) w.KVGui.tvKavetta->setCurrentItem(item);
+    if (item) w.KVGui.tvKavetta->goTo(item);
     DB::ReadInMailContacts(w);
     w.statusBar()->showMessage(QString("Contacts added: %1. Left out, as their addresses are known already: %2.")
                                    .arg(added.size())
