@@ -190,9 +190,8 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
 
     // Its kind and owner are settled by the first save. The tree must know it from the moment it is there.
     const QString html = gui.txtDocEditor->document()->toHtml("utf-8");
-    const QTreeWidgetItem *place = gui.tvKavetta->placeForNew();
     Database db(w.DBName);
-    const Object page = addObject(db, place ? itemId(place) : int(Root::Documents), Entry::Document, *title,
+    const Object page = addObject(db, placeForNew(w, Root::Documents), Entry::Document, *title,
                                   {{"docBelongsToID", Root::New},
                                    {"docSizeExclAttachments", html.size()},
                                    {"docSizeInclAttachments", html.size()},

@@ -128,8 +128,9 @@ void Edit::PasteImageFromMime(KavettaM &w, const QMimeData *mimeData) {
         picture = decodePicture(file.readAll());
         if (picture.isNull()) throw Failure("\"" + path + "\" can't be read as a picture.");
         QGuiApplication::clipboard()->setImage(picture);
-    } else if (!path.isEmpty() && !w.ImportFiles({path}, false, false).isEmpty()) {
-        InsertAsLink(w);
+    } else if (!path.isEmpty()) {
+        const QTreeWidgetItem *page = placeFor(w, GetActiveEditor(w)).parent;
+        if (!w.ImportFiles({path}, false, false, page ? itemId(page) : placeForNew(w)).isEmpty()) InsertAsLink(w);
     }
     if (!picture.isNull()) insertNewPicture(w, picture, QFileInfo(path).completeBaseName());
 }

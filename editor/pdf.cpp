@@ -137,8 +137,8 @@ void PDF::Writer(KavettaM &w, const QString &PaperSize) {
     if (!w.DBOpenWentFine) return;
     KVTree::WhereAmI(w);
     if (w.KVGui.tabMainR->currentWidget() == w.KVGui.tabInternet) return writeWebPage(w);
-    const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
     const Edit::ActiveEditor active = Edit::GetActiveEditor(w);
+    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, active.DBID);
     const QTextEdit *editor = Edit::editorAbove(w);
     if (!item || !editor) return;
     const QString title = FileSanatize(item->text(0));

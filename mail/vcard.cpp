@@ -98,7 +98,7 @@ void Import::Contacts(KavettaM &w) {
     const Taken taken = db.transaction([&] { return takeIn(db, people, parent); });
     QTreeWidgetItem *item = nullptr;
     for (const Object &contact : taken.added) item = showNew(w, contact, "_folder.png");
-    if (item) w.KVGui.tvKavetta->setCurrentItem(item);
+    if (item) w.KVGui.tvKavetta->goTo(item);
     for (const ContactRecord &contact : taken.changed) {
         if ((item = KVTree::TreeViewNodeSearchByID(w, contact.DBID))) item->setText(0, contact.NickName);
         if (openObject(w.KVGui.tabContacts) == contact.DBID) Contact::GetContactDataForEdit(w, contact.DBID);

@@ -74,8 +74,3 @@ void saveMedia(KavettaM &w, const MediaPage &page) {
     // The sound or the film itself, and the pictures of the notes. What can't be encrypted stays as it is.
     if (encrypt && !Encrypt::EncryptTreeItem(w, DBID, page.type, password)) message(w, 3023);
 }
-
-int parentOfNew(KavettaM &w) {
-    const QTreeWidgetItem *place = w.KVGui.tvKavetta->placeForNew();
-    return place ? itemId(place) : int(Root::New);
-}

@@ -251,7 +251,7 @@ void TIM::SaveTIM(KavettaM &w) {
         shown = showNew(w, object, "_tim.png");
     }
     shown->setText(0, item.timSubject);
-    gui.tvKavetta->setCurrentItem(shown);
+    gui.tvKavetta->goTo(shown);
     showDays(w, *days);
     bool allEncrypted = true;
     if (encrypt)
@@ -273,7 +273,7 @@ void TIM::GetTIMDataForSelectedDate(KavettaM &w, Calendar calendar) {
     QTreeWidgetItem *last = KVTree::TreeViewNodeSearchByID(w, entries.last().timID);
     if (!last) return;
     gui.tabMainL->setCurrentWidget(gui.tabTreeView);
-    gui.tvKavetta->setCurrentItem(last);
+    gui.tvKavetta->goTo(last);
     gui.tvKavetta->scrollToItem(last);
     if (calendar == Calendar::Viewer) return;
     QStringList blocks;

@@ -29,7 +29,8 @@ Object ImportImageFile(Database &db, const QString &path, int parent, int owner)
     const QString name = QFileInfo(path).fileName(), now = timeStamp();
     const Format format = GetFormatType(GetFileExtension(name).remove('.'));
     const QByteArray bytes = readWholeFile(path);
-    return addObject(db, parent, format.EntryType, nameInTree(path),
+    const int type = isMovie(format.EntryType) ? int(Entry::AnyFile) : format.EntryType;
+    return addObject(db, parent, type, nameInTree(path),
                      {{"binBelongsToID", owner},
                       {"binDisplayName", name},
                       {"binOrgFileName", path},

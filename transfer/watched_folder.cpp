@@ -135,21 +135,12 @@ void storeEdit(KavettaM &w, const QString &path, int DBID) {
 
 // What the import has stored no longer waits, so it can go.
 void importFiles(KavettaM &w, const QStringList &paths) {
-    ObjectTree &tree = *w.KVGui.tvKavetta;
-    const QTreeWidgetItem *current = tree.currentItem();
-    const int before = current ? itemId(current) : -1;
-    tree.setCurrentItem(KVTree::TreeViewNodeSearchByID(w, Root::New));
     const auto removeStored = qScopeGuard([&] {
         for (const QString &path : paths)
             if (WatchedFile &file = w.FilesFromWatchDir[path]; !file.waits && !hasChanged(file, path))
                 QFile::remove(path);
     });
-    try {
-        w.ImportFiles(paths, false, true);
-    } catch (...) {
-        tree.setCurrentItem(KVTree::TreeViewNodeSearchByID(w, before));
-        throw;
-    }
+    w.ImportFiles(paths, false, true, Root::New);
 }
 
 // One look at the folder. The last one does not wait for another. Gives what can't be stored, each thing once.
