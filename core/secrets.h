@@ -1,6 +1,13 @@
 #pragma once
 
+#include <QByteArray>
 #include <QString>
+
+// A stored value that only a password opens begins so.
+namespace Encrypt {
+inline const QByteArray mark = "<encrypted>";
+inline bool isEncrypted(const QByteArray &stored) { return stored.startsWith(mark); }
+}  // namespace Encrypt
 
 // The two data passwords: a database keeps verifiers only, from which the password can't be read.
 QString passwordVerifier(const QString &password);

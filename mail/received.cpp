@@ -14,6 +14,7 @@
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/paths.h"
+#include "core/secrets.h"
 #include "core/track_tags.h"
 #include "mail/attachments.h"
 #include "mail/contacts.h"
@@ -138,7 +139,8 @@ Received::Mail Received::prepare(const QByteArray &source, const Font &font) {
     mail.size = mail.TextBody.size() + mail.HTMLBody.size();
     mail.HTMLBody = mail.HTMLBody.trimmed();
     const bool isText = mail.HTMLBody.size() < 25 && mail.TextBody.size() > 1;
-    if (!isText) mail.HTMLBody = ApplyFontReplacement(mail.HTMLBody, font);
+    const bool isEncrypted = Encrypt::isEncrypted(mail.HTMLBody.toUtf8());  // and opens only as it came
+    if (!isText && !isEncrypted) mail.HTMLBody = ApplyFontReplacement(mail.HTMLBody, font);
     return mail;
 }
 

@@ -5,6 +5,7 @@
 #include "core/background.h"
 #include "core/kinds.h"
 #include "core/schema.h"
+#include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mail/accounts.h"
 #include "mail/addresses.h"
@@ -132,6 +133,7 @@ void Mail::SendMail(KavettaM &w, int DBID) {
     if (w.SendMailStatTimer.isActive()) return message(w, 3094);
     if (!askPassword(w, *account, account->smtp)) return;
 
+    Encrypt::EncryptForOthers(w, DBID);
     const QString begins = "Preparing mail and possible attachments";
     setStatus(w, "SendMail", begins);
     w.SendMailProcess = startBackground("Tasksend", {w.DBName, account->address, QString::number(DBID)});

@@ -17,7 +17,8 @@
 QString Contact::CreateVCFData(KavettaM &w, int DBID) {
     Database db(w.DBName);
     const ContactRecord contact = readContact(db, DBID).value_or(ContactRecord());
-    QString note = wordsOf(QString::fromUtf8(Decrypt::DecryptData(w, contact.Notes).value_or("")));
+    // A card is for others, and lies readable wherever it goes.
+    QString note = Encrypt::isEncrypted(contact.Notes) ? QString() : wordsOf(QString::fromUtf8(contact.Notes));
     note.replace('\n', "\\n").replace(';', "\\;").replace(':', "\\:").replace(',', "\\,").remove('\'').remove('"');
     const QString &name = contact.NickName;
     return QStringList{"BEGIN:VCARD",

@@ -46,6 +46,7 @@ struct MainState {
     QStringList FontReplacements;  // pieces of the stored list, as they are
     QString PasswdPublic = "PasswdDidNotMatch";
     QString PasswdPrivate = "PasswdDidNotMatch";
+    QStringList PasswdsOfOthers;  // those that the user has entered for what he got
     bool MergeDBs = false;
     QString PackageDB;  // plain copy of the stored package that is open on its page; empty for none
 

@@ -246,6 +246,7 @@ KavettaM::KavettaM() {
     KVGui.setupUi(this);
     SetLang(*this);
     setIcons(this);
+    for (QLineEdit *password : {KVGui.txtPasswdPrivate, KVGui.txtPasswdPublic}) letShow(password);
     prepareWebViews(KVGui);
     setTexts(*this);
     for (auto *editor : findChildren<QTextEdit *>()) {

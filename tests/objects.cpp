@@ -87,7 +87,7 @@ void Objects::whatIsWrittenIsThereAgain() {
 
 void Objects::savingLosesNothing() {
     start();
-    DialogAnswers answers({"cancel", "Diary", "ok", "ok"});
+    DialogAnswers answers({"cancel", "Diary", "ok", "cancel"});
     gui().actionNewFolder->trigger();
     QCOMPARE(openObject(gui().stabDocEdit), -1);
     gui().btnCreateNewDocument->click();

@@ -125,7 +125,7 @@ void storeEdit(KavettaM &w, const QString &path, int DBID) {
         if (!before.isValid()) continue;
         QVariant data = bytes;
         if (Encrypt::isEncrypted(before.toByteArray()))
-            data = QString::fromLatin1(Encrypt::EncryptData(w, bytes, Encrypt::passwordOf(w, before.toByteArray())));
+            data = QString::fromLatin1(Encrypt::EncryptData(bytes, Encrypt::passwordOf(w, before.toByteArray())));
         db.run(QString("update %1 set %2=:data where %3=:DBID").arg(kind.table, kind.data, kind.key),
                {{"data", data}, {"DBID", DBID}});
         return;
