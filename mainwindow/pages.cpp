@@ -77,11 +77,12 @@ Content contentOf(const QWidget *field) {
     return content;
 }
 
-const char *const storedContent = "storedContent";
+const char *const storedContent = "storedContent", *const otherWork = "otherWork";
 
 bool isChanged(const Page &page) {
     if (!page.save) return false;
     const bool isNew = openObject(page.widget) < 0;  // then only words are worth a question
+    if (!isNew && page.widget->property(otherWork).toBool()) return true;
     for (const QTextEdit *text : page.widget->findChildren<QTextEdit *>())
         if (text->document()->isModified() && !text->isReadOnly() && !(isNew && text->document()->isEmpty()))
             return true;
@@ -138,6 +139,15 @@ QString nameOf(const QWidget *page) {
     return name.remove('&');
 }
 
+// An empty text says "press New" only where there is nothing to write on.
+void showHint(const QWidget *page) {
+    const char *const hint = "placeholderText";
+    const QString begin = GetMsgText(2917), write = GetMsgText(3400);
+    for (QWidget *text : page->findChildren<QWidget *>())
+        if (const QString now = text->property(hint).toString(); now == begin || now == write)
+            text->setProperty(hint, openObject(page) > 0 ? write : begin);
+}
+
 }  // namespace
 
 int openObject(const QWidget *page) {
@@ -147,8 +157,10 @@ int openObject(const QWidget *page) {
 
 void setOpenObject(QWidget *page, int DBID) {
     page->setWhatsThis(QString::number(DBID));
+    setChanged(page, false);
     for (QTextEdit *text : page->findChildren<QTextEdit *>()) text->document()->setModified(false);
     for (QWidget *field : fields(page)) field->setProperty(storedContent, QVariant::fromValue(contentOf(field)));
+    showHint(page);
     if (!page->property("needsObject").toBool()) return;  // set in its layout: what is written there has no place yet
     for (QTextEdit *text : page->findChildren<QTextEdit *>()) text->setEnabled(openObject(page) > 0);
     for (QWidget *field : fields(page)) field->setEnabled(openObject(page) > 0);
@@ -184,6 +196,8 @@ bool isChanged(KavettaM &w, const QWidget *widget) {
         if (page.widget == widget) return isChanged(page);
     return false;
 }
+
+void setChanged(QWidget *page, bool changed) { page->setProperty(otherWork, changed); }
 
 bool mayLeave(KavettaM &w, const QWidget *widget) {
     for (const Page &page : pages(w))

@@ -93,7 +93,6 @@ struct MainState {
     QString EditFindStr;
     QPointer<QCompleter> mcCompleter;  // the contacts, for fields that take an address
     int ImageIsRotated = 0;            // quarter turns that the shown picture has and the stored one lacks
-    bool ImageIsResized = false;       // to a size of the user's choice
     bool flgSkipImageSliderUpdate = true;
     bool flgRubberBand = false;
 

@@ -76,8 +76,9 @@ QSize previewSize(QSize image) {
 }
 
 void showImage(KavettaM &w, int DBID) {
-    const QImage image = decodePicture(Image::GetImageDataOnly(w, DBID), mostPixelsInText);
-    const QSize size = previewSize(image.size());
+    QImage image = decodePicture(Image::GetImageDataOnly(w, DBID), widestInText);
+    const QSize size = previewSize(naturalSize(image).toSize());
+    image.setDevicePixelRatio(1);
     if (size.width() < 16 || size.height() < 16) return;
     const QPoint mouse = QCursor::pos();
     const int y = std::min(mouse.y() + 10, w.ScreenHeight - size.height());
