@@ -47,6 +47,16 @@ std::optional<Text> readPage(KavettaM &w, int DBID) {
 void show(KavettaM &w, QTextDocument *document, const QString &html) {
     Image::InsertAsResource(w, ScanForCIDs(html), document);  // first: the pictures are looked up while the page is set
     document->setHtml(tamed(html));
+    Edit::fitColumns(document);
+    document->clearUndoRedoStacks();
+}
+
+// Puts the caret before what was added, at the top of what is to be seen.
+void showFrom(QTextEdit *editor, int position) {
+    editor->moveCursor(QTextCursor::End);
+    QTextCursor caret = editor->textCursor();
+    caret.setPosition(position);
+    editor->setTextCursor(caret);
 }
 
 void view(KavettaM &w, int DBID) {
@@ -65,10 +75,11 @@ void giveRow(KavettaM &w, int DBID) {
 }
 
 void edit(KavettaM &w, int DBID) {
+    const Ui_Kavetta &gui = w.KVGui;
+    if (openObject(gui.stabDocEdit) == DBID) return writeOnPage(w, gui.stabDocEdit);  // where the user left it
     giveRow(w, DBID);
     // What can't be read doesn't bring another page forward, as if that were it.
-    if (Doc::GetDocDataForEdit(w, DBID, false) || isChanged(w, w.KVGui.stabDocEdit))
-        writeOnPage(w, w.KVGui.stabDocEdit);
+    if (Doc::GetDocDataForEdit(w, DBID, false) || isChanged(w, gui.stabDocEdit)) writeOnPage(w, gui.stabDocEdit);
 }
 
 void append(KavettaM &w, int DBID) {
@@ -112,7 +123,9 @@ bool Doc::GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
         QTextBlockFormat newPage;
         newPage.setPageBreakPolicy(QTextFormat::PageBreak_AlwaysBefore);
         end.insertBlock(newPage);
+        const int added = end.position();
         end.insertHtml(tamed(html));
+        showFrom(gui.txtDocEditor, added);
         return true;
     }
     gui.chkDocEditEncrypt->setChecked(page->encrypted);
@@ -156,7 +169,9 @@ void Doc::GetDocDataForMailEdit(KavettaM &w, int DBID) {
     QTextCursor end(document);
     end.movePosition(QTextCursor::End);
     if (!document->isEmpty()) end.insertBlock(QTextBlockFormat(), QTextCharFormat());
+    const int added = end.position();
     end.insertHtml(tamed(html));
+    showFrom(w.KVGui.txtEmailEditor, added);
 }
 
 void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
@@ -190,9 +205,8 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
 
     // Its kind and owner are settled by the first save. The tree must know it from the moment it is there.
     const QString html = gui.txtDocEditor->document()->toHtml("utf-8");
-    const QTreeWidgetItem *place = gui.tvKavetta->placeForNew();
     Database db(w.DBName);
-    const Object page = addObject(db, place ? itemId(place) : int(Root::Documents), Entry::Document, *title,
+    const Object page = addObject(db, placeForNew(w, Root::Documents), Entry::Document, *title,
                                   {{"docBelongsToID", Root::New},
                                    {"docSizeExclAttachments", html.size()},
                                    {"docSizeInclAttachments", html.size()},

@@ -20,7 +20,7 @@ void Image::InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocum
             continue;
         const auto data = Decrypt::DecryptData(w, row[1].toByteArray(), onFailure);
         if (!data) onFailure = Decrypt::OnFailure::Silent;
-        const QImage image = decodePicture(data.value_or(QByteArray()), mostPixelsInText);
+        const QImage image = decodePicture(data.value_or(QByteArray()), widestInText);
         if (!image.isNull()) document->addResource(QTextDocument::ImageResource, QUrl("cid:" + CID), image);
     }
 }

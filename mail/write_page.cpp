@@ -217,7 +217,8 @@ int ownerAmong(Database &db, KavettaM &w, const QVector<Address> &people, QVecto
 
 }  // namespace
 
-int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, const QVector<Address> &to) {
+int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, const QVector<Address> &to,
+                         std::optional<int> parent) {
     if (!databaseIsOpen(w)) return -1;
     const Ui_Kavetta &gui = w.KVGui;
     if (!subject) subject = prompt(w, GetMsgText(3078), {}, {400, 100}, QLineEdit::Normal, GetMsgText(3077));
@@ -236,9 +237,8 @@ int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, const QVec
     fillPeople(w, gui.cbxEmailSendTo, to);
     Database db(w.DBName);
     const QString html = gui.txtEmailEditor->toHtml();
-    const QTreeWidgetItem *chosen = gui.tvKavetta->placeForNew();
     const Object mail =
-        addObject(db, chosen ? itemId(chosen) : int(Root::Contacts), Entry::Email, gui.txtEmailSendSubject->text(),
+        addObject(db, parent ? *parent : placeForNew(w, Root::Contacts), Entry::Email, gui.txtEmailSendSubject->text(),
                   {{"moBelongsToID", Root::Contacts},
                    {"moSizeExclAttachments", html.size()},
                    {"moSizeInclAttachments", html.size()},
@@ -398,16 +398,18 @@ void KavettaM::on_xbtnNewEmail_clicked(bool) { writeNewEmail(*this); }
 void KavettaM::on_btnCreateNewEmail_clicked(bool) { writeNewEmail(*this); }
 void KavettaM::on_btnNewEmail_clicked(bool) { writeNewEmail(*this); }
 
+// To nobody yet when it is no contact
+static void writeTo(KavettaM &w, int DBID) {
+    Database db(w.DBName);
+    const auto person = readContact(db, DBID);
+    writeNewEmail(w, person ? QVector<Address>{{person->NickName, person->MailAddress}} : QVector<Address>());
+}
 void KavettaM::on_actionWriteEmailTo_triggered(bool) {
-    const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
-    if (!item) return;
-    Database db(DBName);
-    const auto person = itemType(item) == Entry::Contact ? readContact(db, itemId(item)) : std::nullopt;
-    writeNewEmail(*this, person ? QVector<Address>{{person->NickName, person->MailAddress}} : QVector<Address>());
+    if (const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem()) writeTo(*this, itemId(item));
 }
 void KavettaM::on_btnContactsWriteEmail_clicked(bool) {
     KVTree::WhereAmI(*this);
-    on_actionWriteEmailTo_triggered();
+    writeTo(*this, openObject(KVGui.tabContacts));
 }
 
 void KavettaM::on_btnSaveEmail_clicked(bool) { Mail::SaveEmail(*this); }

@@ -30,6 +30,10 @@ void tellSaved(KavettaM &w, const QString &title) {
     w.statusBar()->showMessage("\u201c" + title + "\u201d was saved.", 4000);
 }
 
+void tellCount(KavettaM &w, int number, int count) {
+    w.statusBar()->showMessage(GetMsgText(number).replace("_Count_", QString::number(count)), 10000);
+}
+
 bool ask(KavettaM &w, int number, const QString &title) {
     return showBox(w, GetMsgHTML(number), title, QMessageBox::Yes | QMessageBox::No) == QMessageBox::Yes;
 }

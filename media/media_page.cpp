@@ -64,16 +64,15 @@ void saveMedia(KavettaM &w, const MediaPage &page) {
     QStringList columns;
     for (const auto &value : values) columns << value.first + " = :" + value.first;
     values << std::pair(QString("DBID"), QVariant(DBID));
+    // Its item is called as the file was until the user gives it another name.
+    const auto &[nameColumn, name] = page.fields[0];
+    const QString stored = QString("select %1 from %2 where %3 = :DBID").arg(nameColumn, kind.table, kind.key);
+    const bool isRenamed = db.value(stored, {{"DBID", DBID}}).toString() != name->text();
     const QString sql = QString("update %1 set %2 where %3 = :DBID").arg(kind.table, columns.join(", "), kind.key);
     if (db.run(sql, values) == 0) throw Failure("This item is no longer in the database, so it was not saved.");
     setOpenObject(page.widget, DBID);
-    if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID))
-        item->setText(0, page.fields[0].second->text());
+    if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID); item && isRenamed)
+        item->setText(0, name->text());
     // The sound or the film itself, and the pictures of the notes. What can't be encrypted stays as it is.
     if (encrypt && !Encrypt::EncryptTreeItem(w, DBID, page.type, password)) message(w, 3023);
-}
-
-int parentOfNew(KavettaM &w) {
-    const QTreeWidgetItem *place = w.KVGui.tvKavetta->placeForNew();
-    return place ? itemId(place) : int(Root::New);
 }

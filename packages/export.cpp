@@ -1,11 +1,10 @@
 #include "packages/export.h"
 
-#include <QBuffer>
 #include <QDir>
 #include <QFileDialog>
 #include <QRegularExpression>
 #include <QScopeGuard>
-#include <QTextDocumentWriter>
+#include <QTextDocument>
 
 #include "core/database.h"
 #include "core/formats.h"
@@ -18,6 +17,7 @@
 #include "mail/vcard.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "packages/odf.h"
 #include "transfer/import_files.h"
 #include "tree/removal.h"
 #include "tree/tree.h"
@@ -99,7 +99,7 @@ void saveAll(KavettaM &w, const QVector<Object> &objects) {
 
 }  // namespace
 
-void SaveAs(KavettaM &w, const QTextDocument &pDocument, const QString &pDocTitle, int DBID, const QString &pFormat) {
+void SaveAs(KavettaM &w, QTextDocument &pDocument, const QString &pDocTitle, int DBID, const QString &pFormat) {
     const QString folder = askFolder(w, GetMsgText(3038));
     if (folder.isEmpty()) return;
     const QString title = shortFileName(FileSanatize(pDocTitle)) + '_' + QString::number(DBID);
@@ -114,10 +114,7 @@ void SaveAs(KavettaM &w, const QTextDocument &pDocument, const QString &pDocTitl
         html.replace(QRegularExpression("cid:([0-9]+)\""), "\\1.html\"");
         writeFile(target, SaveAsPrepare(html).toUtf8());
     } else {
-        QBuffer odt;
-        if (!QTextDocumentWriter(&odt, "ODF").write(&pDocument))
-            throw Failure("The text could not be turned into ODF.");
-        writeFile(target, odt.data());
+        writeFile(target, odfOf(pDocument));
     }
     w.LastUsedSaveAsDir = folder;
 }

@@ -80,7 +80,7 @@ void PackageMngr::CreateNewPackage(KavettaM &w) {
     // The item marks its place. The object comes with the first save.
     Database db(w.DBName);
     const int DBID = SetIDToUse(db);
-    QTreeWidgetItem *item = AddItemToTree(w, gui.tvKavetta->placeForNew(), DBID, *name, Entry::Package);
+    QTreeWidgetItem *item = AddItemToTree(w, gui.tvKavetta->find(placeForNew(w)), DBID, *name, Entry::Package);
     item->setIcon(0, KVTree::icon("_Kavetta.png"));
     gui.tvKavetta->goTo(item);
     setOpenObject(gui.tabPackager, DBID);

@@ -6,6 +6,7 @@
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/pictures.h"
+#include "core/time_item.h"
 #include "core/zone.h"
 #include "editor/documents.h"
 #include "editor/images.h"
@@ -14,7 +15,6 @@
 #include "mail/mail_pages.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/layout/objecttree.h"
-#include "planning/time_item.h"
 #include "planning/time_page.h"
 
 namespace {
@@ -58,8 +58,8 @@ QString previewText(KavettaM &w, int DBID, int type, const QString &name) {
         const auto item = readTimeItem(db, DBID, zoneOf(w.KVGui));
         const auto notes = Decrypt::DecryptData(w, item ? item->timHTMLBody.toUtf8() : "", Decrypt::OnFailure::Silent);
         if (!item || !notes) return "";
-        body = boldName + "Start date/time: " + item->starts.toString("yyyyMMdd  HHmm") +
-               "<br />End date/time: " + item->ends.toString("yyyyMMdd  HHmm") + "<br /><br />" +
+        body = boldName + "Start date/time: " + QLocale::c().toString(item->starts, "yyyyMMdd  HHmm") +
+               "<br />End date/time: " + QLocale::c().toString(item->ends, "yyyyMMdd  HHmm") + "<br /><br />" +
                paragraphs(QString::fromUtf8(*notes));
     }
     while (body.endsWith("<br />")) body.chop(6);
@@ -76,8 +76,9 @@ QSize previewSize(QSize image) {
 }
 
 void showImage(KavettaM &w, int DBID) {
-    const QImage image = decodePicture(Image::GetImageDataOnly(w, DBID), mostPixelsInText);
-    const QSize size = previewSize(image.size());
+    QImage image = decodePicture(Image::GetImageDataOnly(w, DBID), widestInText);
+    const QSize size = previewSize(naturalSize(image).toSize());
+    image.setDevicePixelRatio(1);
     if (size.width() < 16 || size.height() < 16) return;
     const QPoint mouse = QCursor::pos();
     const int y = std::min(mouse.y() + 10, w.ScreenHeight - size.height());

@@ -111,6 +111,15 @@ void Mails::whatIsWrittenIsThereAgain() {
         select(attached);
         gui().actionAddAsEmailAttachment->trigger();
     }
+    {
+        QTemporaryDir folder;
+        QFile film(folder.filePath("Clip.mp4"));
+        QVERIFY(film.open(QFile::WriteOnly) && film.write("A film") > 0);
+        film.close();
+        select(Root::Documents);  // only the page counts
+        DialogAnswers answers({film.fileName()});
+        gui().btnEmailAttach->click();
+    }
     gui().btnSaveEmail->click();
     w().mcCompleter->setCompletionPrefix("Bob");
     QCOMPARE(w().mcCompleter->completionCount(), 1);
@@ -127,8 +136,8 @@ void Mails::whatIsWrittenIsThereAgain() {
     QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "Bob,bob@example.org");
     const auto files =
         db().rows("select binDisplayName from binObj where binBelongsToID=:id order by binID", {{"id", mail}});
-    QCOMPARE(files, QVector<Row>({{"Report.txt"}, {"Sea.png"}, {"Map.png"}}));
-    QCOMPARE(gui().tvKavetta->find(mail)->childCount(), 3);
+    QCOMPARE(files, QVector<Row>({{"Report.txt"}, {"Sea.png"}, {"Map.png"}, {"Clip.mp4"}}));
+    QCOMPARE(gui().tvKavetta->find(mail)->childCount(), 4);
     QCOMPARE(db().rows("select mcNickName from MailContacts where mcMailAddress='bob@example.org'").size(), 1);
     QVERIFY(!isChanged(w(), gui().stabEmailSend));
     QCOMPARE(stored("moSendByID", mail).toString(), "me@example.org");

@@ -154,8 +154,7 @@ void Packages::receivedPackagesCanBeChanged() {
     start();
     const Object mine = add(Root::Documents, Entry::Document, "Mine", {{"docData", "From Ben"}});
     QCOMPARE(mine.id, theirs.id);
-    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(Root::New));
-    w().ImportFiles({file}, false, false);
+    w().ImportFiles({file}, false, false, Root::New);
     const auto open = [&](const QString &password) {
         DialogAnswers answers(password == "wrong" ? QStringList{password, "cancel"} : QStringList{password});
         KVObject::GetDataForViewOrPlay(w(), Entry::Package,

@@ -31,7 +31,8 @@ Object ImportImageFile(Database &db, const QString &path, int parent, int owner)
     const QByteArray bytes = readWholeFile(path);
     // A package is one whatever it is called: names lose their endings on the way from one person to another.
     const Format format = GetFormatType(isPackage(bytes.left(200)) ? "_kvpackage" : GetFileExtension(name).remove('.'));
-    return addObject(db, parent, format.EntryType, nameInTree(path),
+    const int type = isMovie(format.EntryType) ? int(Entry::AnyFile) : format.EntryType;
+    return addObject(db, parent, type, nameInTree(path),
                      {{"binBelongsToID", owner},
                       {"binDisplayName", name},
                       {"binOrgFileName", path},
