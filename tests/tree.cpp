@@ -2,6 +2,7 @@
 
 #include "core/ids.h"
 #include "core/kinds.h"
+#include "core/readable_text.h"
 #include "core/schema.h"
 #include "core/secrets.h"
 #include "mainwindow/kavettam.h"
@@ -212,14 +213,16 @@ private slots:
         QTest::addColumn<QString>("target");
         QTest::addColumn<QStringList>("found");
         const QString a = "\n   From Ann", x = "\n   From x@y.org", mail = "        ";
+        const QStringList nothing = {"    Nothing found.",
+                                     "\n    Titles are found under \"Treeview\"\n    beside the search field."};
         QTest::newRow("tree") << "treeview"
                               << " \u00c4PFEL " << QStringList{"    Gr\u00fcne \u00e4pfel"};
         QTest::newRow("documents") << "documents"
                                    << "100%" << QStringList{"    Plan"};
         QTest::newRow("quote") << "documents"
-                               << "'" << QStringList{"    Nothing found."};
+                               << "'" << nothing;
         QTest::newRow("placeholder") << "documents"
-                                     << "none" << QStringList{"    Nothing found."};
+                                     << "none" << nothing;
         QTest::newRow("placeholder that counts") << "tracks"
                                                  << "none" << QStringList{"    Artist Bach - :\n         Suites"};
         QTest::newRow("senders") << "email"
@@ -249,6 +252,37 @@ private slots:
         QStringList rows;
         for (int i = 1; i < w().KVGui.lstSearchFor->count(); ++i) rows << w().KVGui.lstSearchFor->item(i)->text();
         QCOMPARE(rows, found);
+    }
+
+    void searchesWhatAPersonReads_data() {
+        QTest::addColumn<QString>("html");
+        QTest::addColumn<QString>("target");
+        QTest::addColumn<bool>("found");
+        const QString page =
+            "<html><head><title>Untitled</title><style type=\"text/css\">p { font-weight:400; }</style>"
+            "</head><body style=\"font-family:'Sans'\"><p>";
+        const auto row = [&](const char *html, const char *target, bool found) {
+            QTest::newRow(target) << page + QString::fromUtf8(html) + "</p></body></html>" << QString::fromUtf8(target)
+                                  << found;
+        };
+        row("Note", "weight", false);
+        row("Note", "FAMILY", false);
+        row("Note", "untitled", false);
+        row("Mueller &amp; Sons", "mueller & sons", true);
+        row("super<b style=\"color:red\">market</b>", "Supermarket", true);
+        row("the last\nword<br/>of&nbsp;all", "last word of  all", true);
+        row("one</p><p>two", "onetwo", false);
+        row("<a href=\"https://example.org/tea\">here</a>", "example.org/tea", true);
+        row("Gr&uuml;ne &#196;pfel", "GRÜNE äpfel", true);
+        row("Привет, мир", "привет", true);
+        row("1 < 2 & 3", "2 & 3", true);
+        row("<!-- <b> secret --> shown", "secret", false);
+        row("cut <a href=\"", "cut", true);
+    }
+    void searchesWhatAPersonReads() {
+        QFETCH(QString, html);
+        QFETCH(QString, target);
+        QTEST(ReadableText(target).isIn(html.toUtf8(), ReadableText::Html), "found");
     }
 
     void historyGoesBackAndForward() {
