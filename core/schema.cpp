@@ -226,6 +226,24 @@ void copyTemplate(const QString &file) {
     fillFile(file, from.readAll());
 }
 
+// Text takes one and keeps its own font.
+static void addStyles(Database &db) {
+    struct Style {
+        const char *name;
+        int size;
+        bool bold;
+    };
+    for (const Style &style :
+         {Style{"Heading 1", 20, true}, {"Heading 2", 15, true}, {"Heading 3", 12, true}, {"Text", 10, false}})
+        db.insert("StyleMngr", {{"smID", SetIDToUse(db)},
+                                {"smDisplayName", style.name},
+                                {"smFontSize", style.size},
+                                {"smFontBold", style.bold ? "Y" : "N"},
+                                {"smFontBColor", "_none_"},
+                                {"smFontFColor", "_none_"},
+                                {"smListFormat", "_none_"}});
+}
+
 void createTemplate(const QString &file, const QString &iconFolder, const QString &introduction,
                     const QByteArray &dictionary) {
     const auto build = [&](const QString &temporary) {
@@ -251,6 +269,7 @@ void createTemplate(const QString &file, const QString &iconFolder, const QStrin
             const QString english = "English__en_US._kvdic";
             const Object spelling = SaveBinData(db, Root::Binaries, english, english, Entry::Dictionary,
                                                 GetFormatType("_kvdic").FormatData, dictionary);
+            addStyles(db);
             QVector<TreeRow> tree;
             for (const RootItem &root : templateRoots) tree << rootRow(root, iconFolder);
             addBelow(

@@ -19,6 +19,7 @@
 #include "lang/texts.h"
 #include "mail/account_page.h"
 #include "mail/contact_page.h"
+#include "mail/mail_pages.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "planning/time_page.h"
@@ -71,6 +72,7 @@ static void fillSelectors(const Ui_Kavetta &gui) {
 // Asks for the data passwords that the database has verifiers of. False when a prompt was cancelled.
 static bool askDataPasswords(KavettaM &w, Database &db) {
     w.PasswdPrivate = "PasswdDidNotMatch";
+    w.PasswdsOfOthers.clear();
     if (!db.hasTable("KVEncryption")) return true;
     const Row verifiers = db.row("select * from KVEncryption");
     struct Question {
@@ -81,14 +83,12 @@ static bool askDataPasswords(KavettaM &w, Database &db) {
          {Question{verifiers.value(0).toString(), GetMsgHTML(3160), GetMsgHTML(3010), w.PasswdPrivate},
           Question{verifiers.value(1).toString(), GetMsgHTML(3161), GetMsgHTML(3011), w.PasswdPublic}}) {
         if (!isVerifier(question.verifier)) continue;
-        const auto typed = prompt(w, question.label, {}, {400, 100}, QLineEdit::Password);
+        question.password = "PasswdDidNotMatch";
+        auto typed = prompt(w, question.label, {}, {400, 100}, QLineEdit::Password);
+        while (typed && !typed->isEmpty() && !passwordMatches(*typed, question.verifier))
+            typed = prompt(w, question.mismatch, {}, {400, 100}, QLineEdit::Password);
         if (!typed) return false;
-        if (passwordMatches(*typed, question.verifier)) {
-            question.password = *typed;
-        } else {
-            question.password = "PasswdDidNotMatch";
-            messageHtml(w, question.mismatch);
-        }
+        if (!typed->isEmpty()) question.password = *typed;  // otherwise what it locks stays closed
     }
     return true;
 }
@@ -177,6 +177,7 @@ static DB::Opening open(KavettaM &w) {
     Database::keepTo(w.DBName);
     QApplication::processEvents();
     try {
+        Mail::findRuns(w);
         readContents(w);
     } catch (const Failure &) {
         Database db(w.DBName);
@@ -214,6 +215,7 @@ DB::Opening DB::OpenDB(KavettaM &w) {
 bool DB::openAndStart(KavettaM &w) {
     const Opening opening = OpenDB(w);
     if (opening == Opening::Opened) {
+        Mail::followRuns(w);
         KVTree::CheckTreeviewLog(w);
         if (w.PreviewMode) w.TreePreviewTimer.start();
         w.WatchDirTimer.start();

@@ -71,7 +71,7 @@ private:
     std::pair<int, QString> openOutside(const QString &name, const QByteArray &text) {
         gui().cbxOSEnvAppFileExtRelation->addItem(".txt -> /bin/true");
         gui().cbxOSEnvAppFileExtRelation->addItem(".kra -> /bin/true");
-        w().ImportFiles({write(folder->filePath(name), text)}, false, false);
+        w().ImportFiles({write(folder->filePath(name), text)}, false, false, Root::New);
         const int DBID = itemId(gui().tvKavetta->currentItem());
         gui().actionView->trigger();
         const QStringList files = QDir(w().WatchDir).entryList({QString("_tmpKV_%1_*").arg(DBID)});

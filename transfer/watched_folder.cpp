@@ -127,7 +127,7 @@ void storeEdit(KavettaM &w, const QString &path, int DBID) {
         if (!before.isValid()) continue;
         QVariant data = bytes;
         if (Encrypt::isEncrypted(before.toByteArray()))
-            data = QString::fromLatin1(Encrypt::EncryptData(w, bytes, Encrypt::passwordOf(w, before.toByteArray())));
+            data = QString::fromLatin1(Encrypt::EncryptData(bytes, Encrypt::passwordOf(w, before.toByteArray())));
         db.run(QString("update %1 set %2=:data where %3=:DBID").arg(kind.table, kind.data, kind.key),
                {{"data", data}, {"DBID", DBID}});
         return;
@@ -137,21 +137,12 @@ void storeEdit(KavettaM &w, const QString &path, int DBID) {
 
 // What the import has stored no longer waits, so it can go.
 void importFiles(KavettaM &w, const QStringList &paths) {
-    ObjectTree &tree = *w.KVGui.tvKavetta;
-    const QTreeWidgetItem *current = tree.currentItem();
-    const int before = current ? itemId(current) : -1;
-    tree.setCurrentItem(KVTree::TreeViewNodeSearchByID(w, Root::New));
     const auto removeStored = qScopeGuard([&] {
         for (const QString &path : paths)
             if (WatchedFile &file = w.FilesFromWatchDir[path]; !file.waits && !hasChanged(file, path))
                 QFile::remove(path);
     });
-    try {
-        w.ImportFiles(paths, false, true);
-    } catch (...) {
-        tree.setCurrentItem(KVTree::TreeViewNodeSearchByID(w, before));
-        throw;
-    }
+    w.ImportFiles(paths, false, true, Root::New);
 }
 
 // By name only: Qt's own list asks the disk about each, which takes seconds for 100,000.
