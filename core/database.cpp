@@ -173,7 +173,8 @@ void Database::rollback() noexcept { QSqlQuery(db).exec("rollback"); }
 void Database::fail(const QString &reason) const {
     QString sentence = reason;
     if (reason.contains("not a database")) sentence = "it is not a database";
-    if (reason.contains("is locked")) sentence = "another program is writing to it";
     if (reason.contains("disk is full")) sentence = "the disk is full";
-    throw Failure(QString("The database %1 could not be used: %2.").arg(file, sentence));
+    const QString text = "The database %1 could not be used: %2.";
+    if (reason.contains("is locked")) throw Locked(text.arg(file, "another program is writing to it"));
+    throw Failure(text.arg(file, sentence));
 }

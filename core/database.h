@@ -25,6 +25,9 @@ using Values = QVector<std::pair<QString, QVariant>>;  // by the names of column
 // Every failure is thrown as a Failure. A lock of another program is waited for, 5 seconds at most.
 class Database {
 public:
+    struct Locked : Failure {  // for longer than that
+        using Failure::Failure;
+    };
     // ReadOnly is for files that nobody writes: it can't undo what a killed program left half written.
     enum Mode { ReadWrite, ReadOnly, Create };
     explicit Database(const QString &file, Mode mode = ReadWrite);

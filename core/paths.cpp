@@ -10,6 +10,7 @@
 #endif
 
 #include "core/failure.h"
+#include "core/runs.h"
 
 namespace {
 
@@ -39,13 +40,17 @@ QString CreateTempDir() {
         throw Failure(QString("No temporary folder could be made in %1: %2.").arg(tmpDir(), folder.errorString()));
     folder.setAutoRemove(false);
     newestFolder = withOneSeparator(QDir::toNativeSeparators(folder.path()));
-    if (outermostFolder.isEmpty()) outermostFolder = newestFolder;
+    if (outermostFolder.isEmpty()) {
+        outermostFolder = newestFolder;
+        beginRun(newestFolder);
+    }
     return newestFolder;
 }
 
 void RemoveTempDir() {
     if (outermostFolder.isEmpty()) return;
-    QDir(outermostFolder).removeRecursively();
+    removeFolderOfRun(outermostFolder);
+    endRun();
     newestFolder.clear();
     outermostFolder.clear();
 }

@@ -17,6 +17,8 @@ void dropIndexes(Database &db);
 void createEmptyDatabase(const QString &file);
 void createDatabaseFromTemplate(const QString &file);
 
+void giveNumber(Database &db);  // its own, when the file is a copy of the template that nobody has opened yet
+
 QString templateFile();                  // "kvdbinit.dat" in the program folder
 void copyTemplate(const QString &file);  // over an empty file, for packages
 void createTemplate(const QString &file, const QString &iconFolder, const QString &introduction,

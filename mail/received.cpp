@@ -14,9 +14,11 @@
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/paths.h"
+#include "core/secrets.h"
 #include "core/track_tags.h"
 #include "mail/attachments.h"
 #include "mail/contacts.h"
+#include "mail/received_items.h"
 
 namespace {
 
@@ -75,21 +77,6 @@ QString GetFromNickName(const Address &sender) {
     if (name.indexOf('@') > 0) name = name.section('@', 0, 0).remove(',').replace('.', ' ');
     name = name.trimmed();
     return name.isEmpty() ? sender.address : name;
-}
-
-QString iconOf(const QString &FormatData) {
-    static const std::pair<const char *, const char *> icons[] = {
-        {",aac", "_media-audio.png"}, {",doc", "_msword.png"},        {",flac", "_media-audio.png"},
-        {",gif", "_images.png"},      {",ics", "_tim.png"},           {",ifb", "_tim.png"},
-        {",jpg", "_images.png"},      {",mp3", "_media-audio.png"},   {",mp4", "_media-video.png"},
-        {",odt", "_msword.png"},      {",ods", "_msexcel.png"},       {",ogg", "_media-audio.png"},
-        {",pdf", "_pdf.png"},         {",png", "_images.png"},        {",ppt", "_mspowerpoint.png"},
-        {",tif", "_images.png"},      {",vcs", "_tim.png"},           {",xls", "_msexcel.png"},
-        {",zip", "_archive.png"},     {",_kvpackage", "Kavetta.png"},
-    };
-    for (const auto &[part, icon] : icons)
-        if (FormatData.contains(part)) return icon;
-    return {};
 }
 
 }  // namespace
@@ -152,55 +139,19 @@ Received::Mail Received::prepare(const QByteArray &source, const Font &font) {
     mail.size = mail.TextBody.size() + mail.HTMLBody.size();
     mail.HTMLBody = mail.HTMLBody.trimmed();
     const bool isText = mail.HTMLBody.size() < 25 && mail.TextBody.size() > 1;
-    if (!isText) mail.HTMLBody = ApplyFontReplacement(mail.HTMLBody, font);
+    const bool isEncrypted = Encrypt::isEncrypted(mail.HTMLBody.toUtf8());  // and opens only as it came
+    if (!isText && !isEncrypted) mail.HTMLBody = ApplyFontReplacement(mail.HTMLBody, font);
     return mail;
 }
 
 Received::Inbox::Inbox(Database &db, const QString &address)
-    : db(db), address(address), now(timeStamp()), tree(readTree(db)) {
+    : db(db), address(address), now(timeStamp()), tree(readTree(db)), added(missingItems(db)) {
     for (const TreeRow &row : qAsConst(tree)) items << row.id;
-    rehang();
-}
-
-// A run that was ended before it could write the tree has left mails without an item.
-void Received::Inbox::rehang() {
-    const QString lacksItem = " not in (select tiID from TreeItems)", isReceived = " in (select moID from MsgIDs)";
-    const auto mails = db.rows(
-        "select moID, moBelongsToID, moSubject from MailObj where moReceivedByID = :address"
-        " and moID" +
-            isReceived + " and moID" + lacksItem,
-        {{"address", address}});
-    for (const Row &mail : mails) {
-        const int contact = mail[1].toInt();
-        if (!items.contains(contact))
-            if (const auto record = readContact(db, contact))
-                add(Root::Contacts, contact, Entry::Contact, record->NickName, "_folder.png");
-        add(contact, mail[0].toInt(), Entry::Email, mail[2].toString(), "_mail-receive.png");
-    }
-    if (!mails.isEmpty())
-        for (const Row &file :
-             db.rows("select binID, binType, binDisplayName, binFormatType, binBelongsToID from binObj"
-                     " where binBelongsToID" +
-                     isReceived + " and binID" + lacksItem +
-                     " union all select toID, toType, toDisplayName, toFormat, toBelongsToID from TrackObj"
-                     " where toBelongsToID" +
-                     isReceived + " and toID" + lacksItem))
-            add(file[4].toInt(), file[0].toInt(), file[1].toInt(), file[2].toString(), iconOf(file[3].toString()));
-    for (const Row &item : db.rows("select timID, timSubject, timOrganizer, timStartDate, timBelongsToID from TIMObj"
-                                   " where timReceivedByID = :address and timID" +
-                                       lacksItem,
-                                   {{"address", address}})) {
-        const bool isAnswer = item[3].toString().isEmpty();
-        add(isAnswer ? item[4].toInt() : int(Root::TimeItems), item[0].toInt(), Entry::TimeItem,
-            isAnswer ? item[1].toString() : item[1].toString() + " Requested by " + item[2].toString());
-    }
+    for (const NewTreeRow &item : qAsConst(added)) items << item.row.id;
 }
 
 void Received::Inbox::add(int parent, int id, int type, const QString &name, const QString &icon) {
-    static QHash<QString, QByteArray> images;
-    if (!icon.isEmpty() && !images.contains(icon))
-        images[icon] = iconData(GetKavettaPath() + "images/treeview/" + icon);
-    added.append({parent, {id, type, 0, name, images.value(icon)}});
+    added << itemFor(parent, id, type, name, icon);
     items << id;
 }
 
@@ -256,10 +207,7 @@ int Received::Inbox::contactOf(const Address &sender) {
         return contact->DBID;
     }
     const QString name = MailAddress.isEmpty() ? unknown : GetFromNickName(sender);
-    const int id = AddContact(db, {.NickName = name,
-                                   .MailAddress = MailAddress,
-                                   .Notes = "Auto added by Kavetta during receive of email, remove if unwanted."})
-                       .id;
+    const int id = AddContact(db, {.NickName = name, .MailAddress = MailAddress, .Notes = autoAdded}).id;
     add(Root::Contacts, id, Entry::Contact, name, "_folder.png");
     return id;
 }

@@ -54,7 +54,6 @@ private:
     bool changeMeeting(const CalendarEvent &event, const QString &text, const QString &sender, int contact);
     void rename(int id, const QString &from, const QString &to);
 
-    void rehang();
     void add(int parent, int id, int type, const QString &name, const QString &icon = {});
 
     Database &db;

@@ -46,6 +46,7 @@ struct MainState {
     QStringList FontReplacements;  // pieces of the stored list, as they are
     QString PasswdPublic = "PasswdDidNotMatch";
     QString PasswdPrivate = "PasswdDidNotMatch";
+    QStringList PasswdsOfOthers;  // those that the user has entered for what he got
     bool MergeDBs = false;
     QString PackageDB;  // plain copy of the stored package that is open on its page; empty for none
 
@@ -92,7 +93,6 @@ struct MainState {
     QString EditFindStr;
     QPointer<QCompleter> mcCompleter;  // the contacts, for fields that take an address
     int ImageIsRotated = 0;            // quarter turns that the shown picture has and the stored one lacks
-    bool ImageIsResized = false;       // to a size of the user's choice
     bool flgSkipImageSliderUpdate = true;
     bool flgRubberBand = false;
 

@@ -88,10 +88,9 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
     event.description = "When: " + startOf(*item) + "\nWhere: " + item->timLocation + "\nTime zone: " + zone + "\n\n" +
                         (isSecret ? QString() : gui.txtTIMEditor->toPlainText());
 
-    gui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(w, DBID));  // the email hangs below it
     const QString answer = event.method == CalendarEvent::Reply ? item->timStatus : QString();
     const int mail = Mail::CreateNewEmail(w, (answer.isEmpty() ? "" : answer + ": ") + item->timSubject,
-                                          recipients(db, *item, event, sender));
+                                          recipients(db, *item, event, sender), DBID);
     if (mail < 0) return;
     gui.cbxEmailSender->setCurrentIndex(gui.cbxTIMSender->currentIndex());
     Image::InsertAsResource(w, ScanForCIDs(body), gui.txtEmailEditor->document());

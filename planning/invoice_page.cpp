@@ -250,9 +250,8 @@ void Invoice::CreateNewInvoice(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
     if (!mayLeave(w, gui.stabInvoices)) return;
-    const QTreeWidgetItem *chosen = gui.tvKavetta->placeForNew();
     Database db(w.DBName);
-    const Object added = addInvoice(db, chosen ? itemId(chosen) : int(Root::New));
+    const Object added = addInvoice(db, placeForNew(w));
     gui.tvKavetta->goTo(showNew(w, added, "_invoice.png"));
     showPage(w, gui.stabInvoices);
     gui.stabInvoices->setCurrentIndex(0);
@@ -341,15 +340,16 @@ void KavettaM::on_btnInvoiceMailTo_clicked(bool) {
     if (openObject(KVGui.txtInvoiceViewer) < 0) return askForTemplate(*this);
     if (KVGui.txtInvoiceViewer->property(Shown) != contents(readPage(KVGui)) && !recalculate(*this)) return;
     if (KVGui.txtInvoiceViewer->document()->isEmpty()) return askForTemplate(*this);  // it was deleted
-    KVTree::WhereAmI(*this);  // the email hangs below the invoice
     const QString number = KVGui.txtCreateInvoiceID->text();
     QTextCursor all = KVGui.txtInvoiceViewer->textCursor();
     all.clearSelection();  // or only that would be printed
     KVGui.txtInvoiceViewer->setTextCursor(all);
     const QByteArray pdf = PDF::Render(*KVGui.txtInvoiceViewer, QPageSize::A4, number);
     const QString introduction = KVGui.txtCreateInvoiceIntroText->toHtml();
+    const QVector<Address> customer = readAddresses(ComboBox2List(KVGui.cbxCreateInvoiceFor));
+    const int invoice = openObject(KVGui.stabInvoices);
     const int mail =
-        Mail::CreateNewEmail(*this, "New invoice " + number, readAddresses(ComboBox2List(KVGui.cbxCreateInvoiceFor)));
+        Mail::CreateNewEmail(*this, "New invoice " + number, customer, invoice > 0 ? invoice : placeForNew(*this));
     if (mail < 0) return;
     KVGui.txtEmailEditor->setHtml(tamed(introduction));
     Edit::EnforceFontSettings(*this, KVGui.txtEmailEditor);

@@ -158,11 +158,11 @@ void TIM::ShowTIM(KavettaM &w, int DBID) {
     Database db(w.DBName);
     const auto item = readTimeItem(db, DBID, zoneOf(gui));
     const QByteArray stored = item ? item->timHTMLBody.toUtf8() : QByteArray();
-    const auto body = item ? Decrypt::DecryptData(w, stored) : std::nullopt;
+    const auto body = item ? Decrypt::DecryptText(w, DBID, stored) : std::nullopt;
     if (!body) return;
     fillPage(w, *item);
     gui.chkTIMEncrypt->setChecked(Encrypt::isEncrypted(stored));
-    showBody(w, QString::fromUtf8(*body));
+    showBody(w, *body);
     gui.stabTIMCreateEdit->setProperty(Stored, item->timDateSend);
     setOpenObject(gui.stabTIMCreateEdit, item->timID);
 }
@@ -235,8 +235,8 @@ void TIM::SaveTIM(KavettaM &w) {
     item.timDateSend = timeStamp(now);
     item.timTextBody = gui.txtTIMEditor->toPlainText();
     item.timHTMLBody = gui.txtTIMEditor->document()->toHtml("utf-8");
-    if (encrypt)
-        item.timTextBody = item.timHTMLBody = QString::fromUtf8(Encrypt::EncryptData(w, item.timHTMLBody.toUtf8()));
+    const QString password = encrypt ? Encrypt::passwordOf(w, DBID, Entry::TimeItem) : QString();
+    if (encrypt) item.timTextBody = item.timHTMLBody = Encrypt::EncryptText(item.timHTMLBody, password);
     Database db(w.DBName);
     const auto days = saveTimeItem(db, item, zone);
     if (!days)
@@ -252,12 +252,12 @@ void TIM::SaveTIM(KavettaM &w) {
         shown = showNew(w, object, "_tim.png");
     }
     shown->setText(0, item.timSubject);
-    gui.tvKavetta->setCurrentItem(shown);
+    gui.tvKavetta->goTo(shown);
     showDays(w, *days);
     bool allEncrypted = true;
     if (encrypt)
         for (const Row &file : db.rows("select binID from binObj where binBelongsToID=:DBID", {{"DBID", DBID}}))
-            allEncrypted &= Encrypt::EncryptTreeItem(w, file[0].toInt(), Entry::AnyFile, w.PasswdPrivate);
+            allEncrypted &= Encrypt::EncryptTreeItem(w, file[0].toInt(), Entry::AnyFile, password);
     if (!allEncrypted) message(w, 3023);
     RefreshEditorView(w);
     RefreshViewerView(w);
@@ -274,7 +274,7 @@ void TIM::GetTIMDataForSelectedDate(KavettaM &w, Calendar calendar) {
     QTreeWidgetItem *last = KVTree::TreeViewNodeSearchByID(w, entries.last().timID);
     if (!last) return;
     gui.tabMainL->setCurrentWidget(gui.tabTreeView);
-    gui.tvKavetta->setCurrentItem(last);
+    gui.tvKavetta->goTo(last);
     gui.tvKavetta->scrollToItem(last);
     if (calendar == Calendar::Viewer) return;
     QStringList blocks;

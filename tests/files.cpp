@@ -71,7 +71,7 @@ private:
     std::pair<int, QString> openOutside(const QString &name, const QByteArray &text) {
         gui().cbxOSEnvAppFileExtRelation->addItem(".txt -> /bin/true");
         gui().cbxOSEnvAppFileExtRelation->addItem(".kra -> /bin/true");
-        w().ImportFiles({write(folder->filePath(name), text)}, false, false);
+        w().ImportFiles({write(folder->filePath(name), text)}, false, false, Root::New);
         const int DBID = itemId(gui().tvKavetta->currentItem());
         gui().actionView->trigger();
         const QStringList files = QDir(w().WatchDir).entryList({QString("_tmpKV_%1_*").arg(DBID)});
@@ -256,12 +256,17 @@ void Files::editsOutliveACrash() {
     start();
     const auto [DBID, file] = openOutside("letter.txt", "Dear Ann");
     const auto [same, unchanged] = openOutside("same.txt", "same");
-    const QTemporaryDir crash(QDir::tempPath() + "/_kvtmpXXXXXX");
-    const QString crashed = crash.path() + '/';
+    const int number = db().value("select DBID from Kavetta").toInt();
+    // What killed runs left: one with this database, which was renamed since, and one with another
+    const QTemporaryDir crash(QDir::tempPath() + "/_kvtmpXXXXXX"), other(QDir::tempPath() + "/_kvtmpXXXXXX");
+    const QString crashed = crash.path() + '/', others = other.path() + '/';
     write(crashed + QFileInfo(file).fileName(), "Dear Ann, hello");
     write(crashed + QFileInfo(unchanged).fileName(), "same");
     write(crashed + "copy.txt", "copy");
-    write(crashed + ".owner", "99999999\n" + database.toUtf8());
+    write(crashed + ".run", QByteArray::number(number) + "\n/gone/before.db");
+    const QString theirs = write(others + "_tmpKV_1003_theirs.txt", "theirs");
+    const QString song = write(others + "_tmpKV_NowPlaying_1004_song.mp3", "decrypted");
+    write(others + ".run", QByteArray::number(number + 1) + "\n/gone/other.db");
     restart();
     w().WatchDirTimer.setInterval(60);
     QTRY_VERIFY(imported("copy.txt"));
@@ -269,6 +274,7 @@ void Files::editsOutliveACrash() {
     QCOMPARE(db().rows("select binData from binObj where binID > :id order by binData", {{"id", same}}),
              QVector<Row>({{"Dear Ann, hello"}, {"copy"}}));
     QVERIFY(!QDir(crashed).exists());
+    QVERIFY(QFile::exists(theirs) && !QFile::exists(song));
 }
 
 void Files::otherProgramsAreFound_data() {

@@ -1,7 +1,9 @@
 // The receive program: whatever lies in a mailbox arrives once, and nothing keeps the rest from coming.
+#include "core/background.h"
 #include "core/schema.h"
 #include "core/tree_rows.h"
 #include "mail/mime.h"
+#include "tests/careless_server.h"
 #include "tests/mail_provider.h"
 
 class Receiving : public QObject {
@@ -16,6 +18,9 @@ private slots:
     void aMeetingFollowsItsOrganizer();
     void knowsMailsByTheirNewNumbers();
     void oneBadMail();
+    void carelessServer();
+    void leavesWhatOthersMarkedAsDeleted();
+    void onlyOneAtATime();
     void waitsForTheWindow();
     void endsWithOneText_data();
     void endsWithOneText();
@@ -71,7 +76,7 @@ QStringList Receiving::receive() {
     QProcess program;
     program.setProcessChannelMode(QProcess::ForwardedErrorChannel);
     start(program);
-    program.waitForFinished(-1);
+    while (program.state() != QProcess::NotRunning) QTest::qWait(5);
     Database db(file);
     QStringList texts;
     for (const Row &row : db.rows("select text from texts")) texts << row[0].toString();
@@ -287,6 +292,39 @@ void Receiving::oneBadMail() {
     receive();
     QCOMPARE(tree(1).size(), 5);
     QCOMPARE(tree(16), QStringList());
+}
+
+void Receiving::carelessServer() {
+    CarelessServer server;
+    setAccount({{"maPOP3Server", "127.0.0.1"}, {"maPOP3Port", server.serverPort()}, {"maUsePOP3SSL", "N"}});
+    server.mails = {"From: a@x.org\r\nSubject: 1\r\nMessage-ID: <1@x>\r\n\r\none\r\n.\r\ntwo\r\n.\r\nthree\r\n",
+                    "From: a@x.org\r\nSubject: 2\r\n\r\nWords\r\n"};
+    server.deletes = false;
+    QCOMPARE(receive().last(), success);
+    QCOMPARE(Database(file).value("select moTextBody from MailObj").toString().trimmed(), "one\n.\ntwo\n.\nthree");
+    QCOMPARE(server.mails.size(), 2);
+    server.deletes = true;
+    server.mails[0] = "From: a@x.org\r\nSubject: 3\r\nMessage-ID: <3@x>\r\n\r\nWords\r\n";
+    QCOMPARE(receive().last(), success);
+    QCOMPARE(tree(1), QStringList({"a", " 1", " 2", " 3"}));
+    QCOMPARE(server.mails.size(), 0);
+}
+
+void Receiving::leavesWhatOthersMarkedAsDeleted() {
+    provider.deliver("anna", "From: a@x.org\nSubject: 1\n\nWords", "T");
+    QCOMPARE(receive().last(), success);
+    QCOMPARE(provider.mails("anna").size(), 1);
+}
+
+void Receiving::onlyOneAtATime() {
+    deliver(3);
+    {
+        const auto other = lockDatabase(file, "Taskrecv");
+        QCOMPARE(receive(), QStringList());
+        QCOMPARE(processAtWork(file, "Taskrecv"), QCoreApplication::applicationPid());
+    }
+    QCOMPARE(processAtWork(file, "Taskrecv"), 0);
+    QCOMPARE(receive().last(), success);
 }
 
 void Receiving::waitsForTheWindow() {

@@ -90,6 +90,7 @@ void KavettaM::ShowOrPlayData(int tviType, int DBID) {
     Row row = Database(DBName).row(QString("select * from %1 where %2=:DBID limit 1").arg(kind.table, kind.key),
                                    {{"DBID", DBID}});
     if (row.isEmpty()) return;
+    const QString shown = item->text(0);  // the user may be asked for a password, and the tree change meanwhile
     const bool encrypted = Encrypt::isEncrypted(row.last().toByteArray());
     const auto plain = Decrypt::DecryptData(*this, row.last().toByteArray());
     if (!plain) return;
@@ -103,7 +104,7 @@ void KavettaM::ShowOrPlayData(int tviType, int DBID) {
                                     encrypted    ? "Encrypt_"
                                     : isDatabase ? "DBData_"
                                                  : "",
-                                    item->text(0), fileEnding(object.format, object.source, object.name));
+                                    shown, fileEnding(object.format, object.source, object.name));
     if (!holds(path, object.data)) {
         if (encrypted || isDatabase)
             QFile::remove(path);

@@ -2,19 +2,20 @@
 
 #include <QApplication>
 #include <QDeadlineTimer>
-#include <QDir>
+#include <QDirIterator>
 #include <QRegularExpression>
 #include <QScopeGuard>
 #include <QThread>
 #include <functional>
-#ifdef Q_OS_UNIX
+#ifdef Q_OS_LINUX
 #include <fcntl.h>
 #include <signal.h>
-#include <unistd.h>
 #endif
 
+#include "core/ids.h"
 #include "core/kinds.h"
 #include "core/paths.h"
+#include "core/runs.h"
 #include "encryption/encryption.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -124,7 +125,7 @@ void storeEdit(KavettaM &w, const QString &path, int DBID) {
         if (!before.isValid()) continue;
         QVariant data = bytes;
         if (Encrypt::isEncrypted(before.toByteArray()))
-            data = QString::fromLatin1(Encrypt::EncryptData(w, bytes, Encrypt::passwordOf(w, before.toByteArray())));
+            data = QString::fromLatin1(Encrypt::EncryptData(bytes, Encrypt::passwordOf(w, before.toByteArray())));
         db.run(QString("update %1 set %2=:data where %3=:DBID").arg(kind.table, kind.data, kind.key),
                {{"data", data}, {"DBID", DBID}});
         return;
@@ -134,21 +135,12 @@ void storeEdit(KavettaM &w, const QString &path, int DBID) {
 
 // What the import has stored no longer waits, so it can go.
 void importFiles(KavettaM &w, const QStringList &paths) {
-    ObjectTree &tree = *w.KVGui.tvKavetta;
-    const QTreeWidgetItem *current = tree.currentItem();
-    const int before = current ? itemId(current) : -1;
-    tree.setCurrentItem(KVTree::TreeViewNodeSearchByID(w, Root::New));
     const auto removeStored = qScopeGuard([&] {
         for (const QString &path : paths)
             if (WatchedFile &file = w.FilesFromWatchDir[path]; !file.waits && !hasChanged(file, path))
                 QFile::remove(path);
     });
-    try {
-        w.ImportFiles(paths, false, true);
-    } catch (...) {
-        tree.setCurrentItem(KVTree::TreeViewNodeSearchByID(w, before));
-        throw;
-    }
+    w.ImportFiles(paths, false, true, Root::New);
 }
 
 // One look at the folder. The last one does not wait for another. Gives what can't be stored, each thing once.
@@ -252,31 +244,48 @@ int refusalToWatch(const QString &folder, const QString &DBName) {
     return QFileInfo(folder).isWritable() ? 0 : 3451;
 }
 
-void recoverEdits(KavettaM &w) {
-#ifdef Q_OS_UNIX
-    const QString owner = "/.owner";  // the process and the database that it has open
-    for (const QFileInfo &folder : QDir(QDir::tempPath()).entryInfoList({"_kvtmp*"}, QDir::Dirs | QDir::NoSymLinks)) {
-        QFile mark(folder.filePath() + owner);
-        if (folder.ownerId() != geteuid() || !mark.open(QFile::ReadOnly)) continue;
-        const int process = mark.readLine().toInt();
-        if (kill(process, 0) == 0) continue;
-        // What was encrypted lies here in the clear, and no edit of it is to be kept.
-        for (const QFileInfo &file : QDir(folder.filePath()).entryInfoList({"_tmpKV_Encrypt*"}, QDir::Files))
-            QFile::remove(file.filePath());
-        if (QString::fromUtf8(mark.readAll()) != w.DBName) continue;
-        for (const QFileInfo &file : QDir(folder.filePath()).entryInfoList(QDir::Files)) {
-            const int DBID = markedObject(file.fileName());
-            if (isLeftover(file.fileName()) || (!DBID && file.fileName().startsWith("_tmpKV_"))) continue;
-            if (DBID && !isEdited(w, DBID, file.filePath())) continue;
-            const QString path = w.WatchDir + file.fileName();
-            if (!QFile::rename(file.filePath(), path))
-                throw Failure(QString("What you saved in another program is still in %1.").arg(file.filePath()));
-            importWhenWritten(w, DBID ? setAside(path) : path);
+// Renamed meanwhile, it is known by its number. Copies have the same one, so the file where it was before comes first.
+static bool hadOpen(const Run &run, const QString &DBName) {
+    const auto numberOf = [](const QString &file) {
+        try {
+            Database db(file, Database::ReadOnly);
+            return ownNumber(db);
+        } catch (const Failure &) {  // there is none any more
+            return 0;
         }
-        QDir(folder.filePath()).removeRecursively();
+    };
+    return isSame(run.database, DBName) || (numberOf(DBName) == run.DBID && numberOf(run.database) != run.DBID);
+}
+
+void recoverEdits(KavettaM &w) {
+    const QVector<Run> runs = otherRuns();
+    for (const Run &run : runs) {
+        const auto isInUse = [&](const Run &other) { return other.lives && other.database.startsWith(run.folder); };
+        if (run.lives || std::any_of(runs.begin(), runs.end(), isInUse)) continue;
+        const bool isOurs = hadOpen(run, w.DBName);
+        bool isNeeded = false;
+        QDirIterator files(run.folder, QDir::Files, QDirIterator::Subdirectories);
+        while (files.hasNext()) {
+            const QString file = files.next(), name = files.fileName();
+            const int DBID = markedObject(name);
+            // What was encrypted lies here in the clear, and no edit of it is to be kept.
+            const bool isWork = DBID || !(isLeftover(name) || name.startsWith("_tmpKV_"));
+            if (!isWork || (isOurs && DBID && !isEdited(w, DBID, file))) {
+                QFile::remove(file);
+            } else if (isOurs) {
+                const QString path = freePath(w.WatchDir, DBID ? name.section('_', 3) : name);
+                if (!QFile::rename(file, path))
+                    throw Failure(QString("What you saved in another program is still in %1.").arg(file));
+                importWhenWritten(w, path);
+            } else {
+                isNeeded = true;
+            }
+        }
+        if (!isNeeded) removeFolderOfRun(run.folder);
     }
-    writeFile(tmpDir() + owner, QString("%1\n%2").arg(getpid()).arg(w.DBName).toUtf8(), Existing::Replace);
-#endif
+    // Earlier versions wrote what was encrypted into a folder of the user's, too.
+    QDir folder(w.WatchDir);
+    for (const QString &name : folder.entryList({"_tmpKV_Encrypt*"}, QDir::Files)) folder.remove(name);
 }
 
 void KavettaM::CheckWatchDir() {

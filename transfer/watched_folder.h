@@ -19,7 +19,8 @@ void importWhenWritten(KavettaM &w, const QString &path);
 // can't be stored and the user stays to rescue it.
 bool storeLastFiles(KavettaM &w);
 
-// After a crash other programs went on saving into the temporary folder of that run. Brings that in as new objects.
+// After a crash other programs went on saving into the temporary folder of that run. Brings that in as new objects,
+// each into its own database, and removes whatever else killed runs have left.
 void recoverEdits(KavettaM &w);
 
 // A file that carries the mark of an object without being watched gets a name of its own, so that it is imported.

@@ -50,6 +50,31 @@ void showNew(KavettaM &w, const QVector<TreeRow> &rows) {
     if (!top.isEmpty()) tree.goTo(top.first());
 }
 
+bool KVTree::isFolder(const QTreeWidgetItem *item) {
+    if (isRoot(itemId(item)) || itemType(item) < 0) return true;
+    if (kindOf(itemType(item)).table != kindOf(Entry::Document).table) return false;
+    const auto picture = [](const QIcon &icon) {
+        return icon.pixmap(22, 22).toImage().convertToFormat(QImage::Format_ARGB32_Premultiplied);
+    };
+    return picture(item->icon(0)) == picture(icon("_folder.png"));
+}
+
+// Pages that hold others serve as folders too. Files are a part of them.
+static bool holdsOthers(const QTreeWidgetItem *item) {
+    if (kindOf(itemType(item)).table != kindOf(Entry::Document).table) return false;
+    for (int i = 0; i < item->childCount(); ++i)
+        if (kindOf(itemType(item->child(i))).table != kindOf(Entry::AnyFile).table) return true;
+    return false;
+}
+
+int placeForNew(KavettaM &w, int otherwise) {
+    const ObjectTree &tree = *w.KVGui.tvKavetta;
+    const QTreeWidgetItem *item = tree.currentItem();
+    if (!item) return otherwise;
+    const bool into = tree.isChosen() || KVTree::isFolder(item) || holdsOthers(item) || !item->parent();
+    return itemId(into ? item : item->parent());
+}
+
 int AddFileToTree(KavettaM &w, int parent, const QString &name, const QByteArray &data, const QString &IconFile) {
     const Format format = GetFormatType(name);
     Database db(w.DBName);
@@ -224,7 +249,7 @@ void KVTree::CollapseParent(KavettaM &w) {
     QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
     if (!item || !item->parent()) return;
     item->parent()->setExpanded(false);
-    w.KVGui.tvKavetta->setCurrentItem(item->parent());
+    w.KVGui.tvKavetta->goTo(item->parent());
 }
 
 void KVTree::CollapseAll(KavettaM &w) { w.KVGui.tvKavetta->collapseAll(); }
