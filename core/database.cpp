@@ -1,6 +1,7 @@
 #include "core/database.h"
 
 #include <QFileInfo>
+#include <QRandomGenerator>
 #include <QSqlError>
 #include <QSqlQuery>
 #include <QSqlRecord>
@@ -20,6 +21,7 @@ QVariant bindable(const QVariant &value) {
 struct {
     QString file;
     quint64 place = 0;  // on the disk
+    std::atomic<int> number = 0;
 } kept;
 
 quint64 placeOnDisk(const QString &file) {
@@ -34,12 +36,20 @@ quint64 placeOnDisk(const QString &file) {
 
 }  // namespace
 
-void Database::keepTo(const QString &file) { kept = {file, placeOnDisk(file)}; }
+void Database::keepTo(const QString &file) {
+    kept.file.clear();
+    if (file.isEmpty()) return;
+    kept.number = QRandomGenerator::global()->bounded(1 << 30);
+    Database(file).run("pragma user_version = " + QString::number(kept.number));
+    kept.place = placeOnDisk(file);
+    kept.file = file;
+}
 
 bool Database::isReplaced() {
     if (file != kept.file) return false;
-    // A backup that was copied over the file lies in the same place, but was not open when it was made.
-    return placeOnDisk(file) != kept.place || !value("select DBName from Kavetta").toString().contains(openMarker);
+    // Another thread may just be storing the next number.
+    const int ahead = value("pragma user_version").toInt() - kept.number;
+    return placeOnDisk(file) != kept.place || (ahead != 0 && ahead != 1);
 }
 
 Database::Database(const QString &file, Mode mode) : file(file) {
@@ -149,6 +159,13 @@ QVariant Database::value(const QString &sql, const Values &values) { return row(
 bool Database::hasTable(const QString &table) {
     return !row("select 1 from sqlite_master where type = 'table' and name = :name collate nocase", {{"name", table}})
                 .isEmpty();
+}
+
+void Database::commit() {
+    const bool isKept = file == kept.file;
+    if (isKept) run("pragma user_version = " + QString::number(kept.number + 1));
+    run("commit");
+    if (isKept) ++kept.number;
 }
 
 void Database::rollback() noexcept { QSqlQuery(db).exec("rollback"); }

@@ -32,8 +32,9 @@ public:
     enum Mode { ReadWrite, ReadOnly, Create };
     explicit Database(const QString &file, Mode mode = ReadWrite);
 
-    // The file that the user works in, which carries the mark "open"; empty for none. When another one takes its place
-    // (a synchronization, a restored backup), no connection gets to it: it would be given the old tree and old texts.
+    // The file that the user works in; empty for none. When another one takes its place (a synchronization, a restored
+    // backup), no connection gets to it: it would be given the old tree and old texts. A backup of the last minute is
+    // told by its number, which changes with every transaction.
     static void keepTo(const QString &file);
     ~Database();
     Database(const Database &) = delete;
@@ -66,11 +67,11 @@ public:
         } undo{this};
         if constexpr (std::is_void_v<decltype(work())>) {
             work();
-            run("commit");
+            commit();
             undo.done = true;
         } else {
             auto result = work();
-            run("commit");
+            commit();
             undo.done = true;
             return result;
         }
@@ -79,6 +80,7 @@ public:
 private:
     QSqlQuery execute(const QString &sql, const Values &values);
     [[noreturn]] void fail(const QString &reason) const;
+    void commit();
     void rollback() noexcept;
     bool isReplaced();
     void close();

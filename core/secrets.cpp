@@ -45,6 +45,16 @@ void makeKey() {
     makeFile(keyFile(), [](const QString &temporary) { fillFile(temporary, randomBytes(crypto_secretbox_KEYBYTES)); });
 }
 
+QByteArray keyForWriting() {
+    if (!QFile::exists(keyFile())) makeKey();
+    const QByteArray key = readKey();
+    if (key.isEmpty() || sodium_init() < 0)
+        throw Failure(QString("Nothing was stored: the key in %1 can't be read.").arg(keyFile()));
+    return key;
+}
+
+const unsigned char *data(const QByteArray &array) { return reinterpret_cast<const unsigned char *>(array.data()); }
+
 }  // namespace
 
 QString passwordVerifier(const QString &password) {
@@ -89,15 +99,11 @@ QString sealPassword(const QString &password, const QString &stored) {
     for (const QString &seal : sealsIn(stored))
         if (openSeal(seal).isEmpty()) seals += SealedMark + seal;
     if (password.isEmpty()) return seals;
-    if (!QFile::exists(keyFile())) makeKey();
-    const QByteArray key = readKey();
-    if (key.isEmpty())
-        throw Failure(QString("The password was not stored: its key in %1 can't be read.").arg(keyFile()));
+    const QByteArray key = keyForWriting();
     const QByteArray plain = password.toUtf8(), nonce = randomBytes(crypto_secretbox_NONCEBYTES);
     QByteArray box(crypto_secretbox_MACBYTES + plain.size(), '\0');
-    const auto bytes = [](const QByteArray &array) { return reinterpret_cast<const unsigned char *>(array.data()); };
-    crypto_secretbox_easy(reinterpret_cast<unsigned char *>(box.data()), bytes(plain), plain.size(), bytes(nonce),
-                          bytes(key));
+    crypto_secretbox_easy(reinterpret_cast<unsigned char *>(box.data()), data(plain), plain.size(), data(nonce),
+                          data(key));
     return seals + SealedMark + QString::fromLatin1((nonce + box).toBase64());
 }
 
@@ -106,4 +112,12 @@ QString openPassword(const QString &stored) {
     for (const QString &seal : sealsIn(stored))
         if (const QString password = openSeal(seal); !password.isEmpty()) return password;
     return QString();
+}
+
+QString keyedHash(const QString &text) {
+    const QByteArray plain = text.toUtf8(), key = keyForWriting();
+    QByteArray hash(crypto_generichash_BYTES, '\0');
+    crypto_generichash(reinterpret_cast<unsigned char *>(hash.data()), hash.size(), data(plain), plain.size(),
+                       data(key), key.size());
+    return hash.toHex();
 }

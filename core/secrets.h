@@ -1,6 +1,13 @@
 #pragma once
 
+#include <QByteArray>
 #include <QString>
+
+// A stored value that only a password opens begins so.
+namespace Encrypt {
+inline const QByteArray mark = "<encrypted>";
+inline bool isEncrypted(const QByteArray &stored) { return stored.startsWith(mark); }
+}  // namespace Encrypt
 
 // The two data passwords: a database keeps verifiers only, from which the password can't be read.
 QString passwordVerifier(const QString &password);
@@ -13,3 +20,6 @@ bool passwordMatches(const QString &typed, const QString &verifier);
 // Databases from before hold plain text, which is given as it is.
 QString sealPassword(const QString &password, const QString &stored = {});
 QString openPassword(const QString &stored);
+
+// With the same key, which is made when there is none. Nobody else can tell what a text gives.
+QString keyedHash(const QString &text);

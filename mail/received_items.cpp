@@ -54,6 +54,11 @@ QVector<NewTreeRow> Received::missingItems(Database &db) {
             "timBelongsToID in"
             " (select mcID from MailContacts) and timID in (select timID from TIMObj" +
             hanging + ")");
+        // Answers to invitations
+        add("select timBelongsToID, timID, timType, timSubject, '' from TIMObj where timStartDate = '' and "
+            "timBelongsToID "
+            "in (select timID from TIMObj) and timID in (select timID from TIMObj" +
+            hanging + ")");
     }
     return items;
 }

@@ -5,6 +5,7 @@
 #include "core/background.h"
 #include "core/kinds.h"
 #include "core/schema.h"
+#include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mail/accounts.h"
 #include "mail/addresses.h"
@@ -15,6 +16,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "tree/objects.h"
 #include "tree/tree.h"
 
 namespace {
@@ -139,6 +141,7 @@ void Mail::SendMail(KavettaM &w, int DBID) {
     if (w.SendMailStatTimer.isActive()) return message(w, 3094);
     if (!askPassword(w, *account, account->smtp)) return;
 
+    Encrypt::EncryptForOthers(w, DBID);
     const QString begins = "Preparing mail and possible attachments";
     setStatus(w, "SendMail", begins);
     w.SendMailProcess = startBackground("Tasksend", {w.DBName, account->address, QString::number(DBID)});
@@ -161,14 +164,8 @@ void Mail::ReceiveMail(KavettaM &w) {
     if (!isOnline(w, server)) return message(w, 3093);
     if (!askPassword(w, *account, server)) return;
 
-    const QTreeWidgetItem *current = gui.tvKavetta->currentItem();
-    const int chosen = current ? itemId(current) : -1;
     KVTree::SaveTreeWidget(w);  // the program adds the new mails to it
-    if (current) KVTree::CollapseAll(w);
-    if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, chosen)) {
-        gui.tvKavetta->setCurrentItem(item);
-        gui.tvKavetta->scrollToItem(item);
-    }
+    if (const QTreeWidgetItem *current = gui.tvKavetta->currentItem()) gui.tvKavetta->scrollToItem(current);
     const QString begins = "Connecting to email server.....";
     setStatus(w, "ReceiveMail", begins);
     w.RecvMailProcess = startBackground("Taskrecv", {w.DBName, QString::number(account->id)});
@@ -207,9 +204,12 @@ void KavettaM::RepositionSentEmail(int moID) {
     QTreeWidgetItem *person = contact ? KVTree::TreeViewNodeSearchByID(*this, contact->DBID) : nullptr;
     if (!mail || !mail->parent() || !person || isBelow(person, mail)) return;
     mail->setText(0, "SENT: " + mail->text(0));
-    mail->parent()->removeChild(mail);
-    person->addChild(mail);
-    KVGui.tvKavetta->setCurrentItem(mail);
+    {
+        const ObjectTree::ComesBack back(*KVGui.tvKavetta);  // the user may be somewhere else by now
+        mail->parent()->removeChild(mail);
+        person->addChild(mail);
+    }
+    if (KVGui.tvKavetta->currentItem() == mail) KVGui.tvKavetta->goTo(mail);
     // Only here: its subject is what the recipient reads, also when it is sent again.
     db.run("update MailObj set moDisplayName=:name where moID=:moID", {{"name", mail->text(0)}, {"moID", moID}});
 }
@@ -228,11 +228,11 @@ void KavettaM::ReceiveMailStatus() {
         RemovedDuringMailRun.clear();
         return;
     }
-    const QTreeWidgetItem *current = KVGui.tvKavetta->currentItem();
-    const int chosen = current ? itemId(current) : -1;
-    KVTree::ReloadAfterMailRun(*this);
-    KVGui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(*this, chosen));
-    DB::ReadInMailContacts(*this);
+    {
+        const ObjectTree::ComesBack back(*KVGui.tvKavetta);
+        KVTree::ReloadAfterMailRun(*this);
+    }
+    fillAgain(*this, {Entry::Contact, Entry::TimeItem});
     Mail::emptyLists(*this);
 }
 

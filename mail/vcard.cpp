@@ -17,7 +17,8 @@
 QString Contact::CreateVCFData(KavettaM &w, int DBID) {
     Database db(w.DBName);
     const ContactRecord contact = readContact(db, DBID).value_or(ContactRecord());
-    QString note = wordsOf(QString::fromUtf8(Decrypt::DecryptData(w, contact.Notes).value_or("")));
+    // A card is for others, and lies readable wherever it goes.
+    QString note = Encrypt::isEncrypted(contact.Notes) ? QString() : wordsOf(QString::fromUtf8(contact.Notes));
     note.replace('\n', "\\n").replace(';', "\\;").replace(':', "\\:").replace(',', "\\,").remove('\'').remove('"');
     const QString &name = contact.NickName;
     return QStringList{"BEGIN:VCARD",
@@ -98,7 +99,7 @@ void Import::Contacts(KavettaM &w) {
     const Taken taken = db.transaction([&] { return takeIn(db, people, parent); });
     QTreeWidgetItem *item = nullptr;
     for (const Object &contact : taken.added) item = showNew(w, contact, "_folder.png");
-    if (item) w.KVGui.tvKavetta->setCurrentItem(item);
+    if (item) w.KVGui.tvKavetta->goTo(item);
     for (const ContactRecord &contact : taken.changed) {
         if ((item = KVTree::TreeViewNodeSearchByID(w, contact.DBID))) item->setText(0, contact.NickName);
         if (openObject(w.KVGui.tabContacts) == contact.DBID) Contact::GetContactDataForEdit(w, contact.DBID);

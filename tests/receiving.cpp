@@ -16,7 +16,7 @@ private slots:
     void killedAtAnyMoment_data() { protocols(); }
     void killedAtAnyMoment();
     void fromOneDatabaseToAnother();
-    void answersHangBelowTheirInvitation();
+    void aMeetingFollowsItsOrganizer();
     void knowsMailsByTheirNewNumbers();
     void oneBadMail();
     void carelessServer();
@@ -232,29 +232,45 @@ void Receiving::fromOneDatabaseToAnother() {
     QVERIFY(html.contains("src=\"cid:" + picture + "\""));
     QVERIFY(html.contains("src=\"cid:_2007\""));
     const QString description = db.value("select timHTMLBody from TIMObj").toString();
-    QVERIFY(description.contains("src=\"cid:_2007\"") && description.contains("Plan"));
-    QVERIFY(!description.contains("file:"));
+    QVERIFY(description.contains("Plan"));
+    QVERIFY(!description.contains("2007") && !description.contains("file:"));
 }
 
-void Receiving::answersHangBelowTheirInvitation() {
-    const auto calendar = [](const char *method, const char *attendee) {
-        return QByteArray(
-                   "From: Ann <ann@x.org>\nSubject: Answer\nDate: 4 Jan 2024 9:00 GMT\nContent-Type: "
-                   "text/calendar\n\nBEGIN:VCALENDAR\nMETHOD:") +
-               method + "\nBEGIN:VEVENT\nUID:a1\nDTSTART:20240105\nSUMMARY:Trip\n" + attendee +
-               "\nEND:VEVENT\nEND:VCALENDAR\n";
+// Ann invites Anna, moves the meeting and cancels it; others answer or pretend to be its organizer.
+void Receiving::aMeetingFollowsItsOrganizer() {
+    const auto send = [this](const QByteArray &sender, const QByteArray &method, const QByteArray &event) {
+        provider.deliver("anna", "From: " + sender + " <" + sender.toLower() +
+                                     "@x.org>\nSubject: Trip\nDate: 4 Jan 2024 9:00 GMT\nContent-Type: "
+                                     "text/calendar\n\nBEGIN:VCALENDAR\nMETHOD:" +
+                                     method + "\nBEGIN:VEVENT\nUID:a1\nORGANIZER:mailto:ann@x.org\n" + event +
+                                     "\nEND:VEVENT\nEND:VCALENDAR\n");
     };
-    provider.deliver("anna", calendar("REQUEST", "DURATION:P1D"));
-    provider.deliver("anna", calendar("REPLY", "ATTENDEE;PARTSTAT=ACCEPTED;CN=Ann:mailto:ann@x.org"));
-    provider.deliver("anna", calendar("REPLY", "ATTENDEE;PARTSTAT=DECLINED:mailto:ann@x.org"));
-    provider.deliver("anna", calendar("CANCEL", "STATUS:CANCELLED"));
+    const auto received = [this] { return receive().last() == success ? tree(9) : QStringList("not received"); };
+    send("Ann", "REQUEST", "DTSTART:20240105\nSUMMARY:Trip\nDESCRIPTION:By bus");
+    send("Bob", "REPLY", "ATTENDEE;PARTSTAT=ACCEPTED;CN=Bob:mailto:bob@x.org");
+    send("Eve", "REPLY", "ATTENDEE;PARTSTAT=DECLINED:mailto:eve@x.org");
+    send("Eve", "CANCEL", "STATUS:CANCELLED");
     provider.deliver("anna", "From: Ann <ann@x.org>\nContent-Type: text/calendar\n\nBEGIN:VCALENDAR");
-    QCOMPARE(receive().last(), success);
-    QCOMPARE(tree(9), QStringList({"2024 Jan 5, Trip Requested by ann@x.org", " Accepted by Ann", " Declined by Ann",
-                                   " Declined by Ann", "ERROR in meeting/invitation from Ann"}));
-    QCOMPARE(Database(file).row("select timDateSend, timOrganizer from TIMObj"),
-             Row({"20240104T090000Z", "ann@x.org"}));
-    QCOMPARE(tree(1).size(), 6);
+    const QStringList answers{" Accepted by Bob", " Declined by Eve"};
+    const QString error = "ERROR in meeting/invitation from Ann";
+    QCOMPARE(received(), QStringList("2024 Jan 5, Trip Requested by ann@x.org") + answers + QStringList(error));
+    Database db(file);
+    QCOMPARE(db.row("select timDateSend, timOrganizer from TIMObj"), Row({"20240104T090000Z", "ann@x.org"}));
+    QCOMPARE(db.value("select count(distinct tiID) from TreeItems where tiType = 9 and tiID > 16").toInt(), 3);
+
+    db.run("update TIMObj set timStatus='Accepted' where timUID='a1'");
+    send("Ann", "REQUEST",
+         "SEQUENCE:2\nDTSTART:20240107T100000Z\nDURATION:PT1H\nSUMMARY:Long trip\nDESCRIPTION:By train");
+    send("Ann", "REQUEST", "SEQUENCE:1\nDTSTART:20240106\nSUMMARY:Trip\nDESCRIPTION:By car");  // late
+    send("Ann", "CANCEL", "SEQUENCE:3\nRECURRENCE-ID:20240108T100000Z");                       // another day of it
+    QCOMPARE(received(), QStringList("2024 Jan 07, Long trip Requested by ann@x.org") + answers + QStringList(error));
+    QCOMPARE(db.row("select timDay, timStartTime, timStatus, timTextBody from TIMObj where timUID='a1'"),
+             Row({7, "1000", "Pending", "By train"}));
+
+    send("Ann", "CANCEL", "SEQUENCE:3");
+    QCOMPARE(received().first(), "2024 Jan 07, Cancelled: Long trip Requested by ann@x.org");
+    send("Ann", "REQUEST", "SEQUENCE:4\nDTSTART:20240107T100000Z\nSUMMARY:Long trip");
+    QCOMPARE(received().first(), "2024 Jan 07, Long trip Requested by ann@x.org");
 }
 
 void Receiving::knowsMailsByTheirNewNumbers() {
