@@ -44,10 +44,10 @@ void EmailThis(KavettaM &w, QTreeWidgetItem *item);  // an object of the tree, t
 // Sending and receiving: programs of their own do it, and the window looks every few seconds how far they are.
 void SendMail(KavettaM &w, int DBID);
 void ReceiveMail(KavettaM &w);
-// After a crash they may still be at work, or have ended without the window: looked for before the tree is read, and
-// then followed like others.
-void findRuns(KavettaM &w);
-void followRuns(KavettaM &w);
+// After a crash they may still be at work, or have ended without the window. They are followed like others.
+void findReceiving(KavettaM &w);  // before the tree is read
+void followReceiving(KavettaM &w);
+void followSending(KavettaM &w);  // once the tree is up to date
 
 // The lists
 enum class Show { AllMonth, ToDay, DateSelected };
