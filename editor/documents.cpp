@@ -33,14 +33,14 @@ std::optional<Text> readPage(KavettaM &w, int DBID) {
         "select docID, docType, docDisplayName, docCrDate, docModDate, docData from DocObj where docID=:DBID limit 1",
         {{"DBID", DBID}});
     if (row.isEmpty()) return {};
-    const auto plain = Decrypt::DecryptData(w, row[5].toByteArray());
-    if (!plain) return {};
+    const auto html = Decrypt::DecryptText(w, DBID, row[5].toByteArray());
+    if (!html) return {};
     return Text{row[0].toInt(),
                 row[1].toInt(),
                 row[2].toString(),
                 row[3].toString(),
                 row[4].toString(),
-                QString::fromUtf8(*plain),
+                *html,
                 Encrypt::isEncrypted(row[5].toByteArray())};
 }
 
@@ -104,8 +104,8 @@ const HoldsObject editor([](const Ui_Kavetta &gui) -> Page {
 QString Doc::GetDocDataOnly(KavettaM &w, int DBID) {
     const Row row = Database(w.DBName).row("select docData from DocObj where docID=:DBID limit 1", {{"DBID", DBID}});
     if (row.isEmpty()) return "";
-    const auto plain = Decrypt::DecryptData(w, row[0].toByteArray(), Decrypt::OnFailure::Silent);
-    return plain ? QString::fromUtf8(*plain) : "PasswdDidNotMatch";
+    return Decrypt::DecryptText(w, DBID, row[0].toByteArray(), Decrypt::OnFailure::Silent)
+        .value_or("PasswdDidNotMatch");
 }
 
 bool Doc::GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
@@ -205,9 +205,8 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
 
     // Its kind and owner are settled by the first save. The tree must know it from the moment it is there.
     const QString html = gui.txtDocEditor->document()->toHtml("utf-8");
-    const QTreeWidgetItem *place = gui.tvKavetta->placeForNew();
     Database db(w.DBName);
-    const Object page = addObject(db, place ? itemId(place) : int(Root::Documents), Entry::Document, *title,
+    const Object page = addObject(db, placeForNew(w, Root::Documents), Entry::Document, *title,
                                   {{"docBelongsToID", Root::New},
                                    {"docSizeExclAttachments", html.size()},
                                    {"docSizeInclAttachments", html.size()},
@@ -234,9 +233,8 @@ void Doc::SaveDoc(KavettaM &w) {
     Database db(w.DBName);
     QString password;
     if (encrypt) {
-        const QVariant before = db.value("select docData from DocObj where docID=:DBID", {{"DBID", DBID}});
-        password = Encrypt::passwordOf(w, before.toByteArray());
-        data = QString::fromUtf8(Encrypt::EncryptData(w, data.toUtf8(), password));
+        password = Encrypt::passwordOf(w, DBID, docType);
+        data = Encrypt::EncryptText(data, password);
     }
     QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
     const QVariant owner = item && item->parent()

@@ -1,5 +1,6 @@
 // What is dropped on the texts that are being written
 #include <QDropEvent>
+#include <QTextEdit>
 
 #include "editor/clipboard_commands.h"
 #include "editor/insert_images.h"

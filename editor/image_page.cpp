@@ -104,7 +104,8 @@ void Image::Open(KavettaM &w, int DBID) {
     showPage(w, gui.tabImages);
     if (isChanged(w, gui.tabImages) && (openObject(gui.tabImages) == DBID || !mayLeave(w, gui.tabImages))) return;
     if (!GetImageData(w, DBID).isNull() && openObject(gui.tabImages) == DBID) return;
-    if (GetBinData(w, DBID).unreadable) return;  // the user knows by now
+    if (GetBinData(w, DBID).unreadable) return;  // the user was asked for its password
+    if (!GetImageData(w, DBID).isNull()) return;
     throw Failure("This picture can't be shown. It is empty, damaged or of a kind that Kavetta doesn't know.");
 }
 
@@ -201,7 +202,7 @@ void Image::ResizeApply(KavettaM &w) {
         throw Failure("There is no picture to store. The stored one stays as it was.");
     const QByteArray before = row[1].toByteArray();
     const QByteArray data = Encrypt::isEncrypted(before)
-                                ? Encrypt::EncryptData(w, encoded.data(), Encrypt::passwordOf(w, before))
+                                ? Encrypt::EncryptData(encoded.data(), Encrypt::passwordOf(w, before))
                                 : encoded.data();
     db.run(
         "update BinObj set binDisplayName=:name, binOrgFileName=:name, binFormatType=:format, binSize=:binSize, "
@@ -221,7 +222,7 @@ void Image::EncryptImage(KavettaM &w, int DBID) {
     Database db(w.DBName);
     const Row row = db.row("select binData from BinObj where binID=:DBID limit 1", {{"DBID", DBID}});
     if (row.isEmpty() || Encrypt::isEncrypted(row[0].toByteArray())) return;
-    const QByteArray data = Encrypt::EncryptData(w, row[0].toByteArray());
+    const QByteArray data = Encrypt::EncryptData(row[0].toByteArray(), w.PasswdPrivate);
     db.run("update BinObj set binSize=:binSize, binData=:binData where binID=:DBID",
            {{"binSize", data.size()}, {"binData", data}, {"DBID", DBID}});
 }

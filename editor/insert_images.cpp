@@ -136,7 +136,9 @@ static void insertFile(KavettaM &w, const QString &path) {
     const QStringList shownInTexts = {"bmp", "gif", "jpeg", "jpg", "png"};
     const QFileInfo file(path);
     if (!shownInTexts.contains(file.suffix().toLower())) {
-        for (const int DBID : w.ImportFiles({path}, false, false)) Edit::linkTo(w, w.KVGui.tvKavetta->find(DBID));
+        const QTreeWidgetItem *page = placeFor(w, Edit::GetActiveEditor(w)).parent;
+        for (const int DBID : w.ImportFiles({path}, false, false, page ? itemId(page) : placeForNew(w)))
+            Edit::linkTo(w, w.KVGui.tvKavetta->find(DBID));
         return;
     }
     try {

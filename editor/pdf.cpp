@@ -85,8 +85,8 @@ void fitTables(QTextDocument &pages) {
 QByteArray storedText(KavettaM &w, int DBID) {
     const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
     const Kind &kind = kindOf(item ? itemType(item) : int(Entry::Document));
-    if (kind.encrypted.isEmpty()) return {};
-    const QString sql = QString("select %1 from %2 where %3=:DBID").arg(kind.encrypted[0], kind.table, kind.key);
+    if (kind.html.isEmpty()) return {};
+    const QString sql = QString("select %1 from %2 where %3=:DBID").arg(kind.html, kind.table, kind.key);
     return Database(w.DBName).value(sql, {{"DBID", DBID}}).toByteArray();
 }
 
@@ -114,15 +114,15 @@ void PDF::Writer(KavettaM &w, const QString &PaperSize) {
     if (!w.DBOpenWentFine) return;
     KVTree::WhereAmI(w);
     if (w.KVGui.tabMainR->currentWidget() == w.KVGui.tabInternet) return writeWebPage(w);
-    const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
     const Edit::ActiveEditor active = Edit::GetActiveEditor(w);
+    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, active.DBID);
     const QTextEdit *editor = Edit::editorAbove(w);
     if (!item || !editor) return;
     const QString title = FileSanatize(item->text(0));
     QByteArray pdf = Render(*editor, paperOf(PaperSize, title), title);
     const QByteArray text = storedText(w, active.DBID);
     const bool willBeEncrypted = editor == w.KVGui.txtDocEditor && w.KVGui.chkDocEditEncrypt->isChecked();
-    if (Encrypt::isEncrypted(text) || willBeEncrypted) pdf = Encrypt::EncryptData(w, pdf, Encrypt::passwordOf(w, text));
+    if (Encrypt::isEncrypted(text) || willBeEncrypted) pdf = Encrypt::EncryptData(pdf, Encrypt::passwordOf(w, text));
     AddFileToTree(w, itemId(item), shortFileName(title + ".pdf"), pdf, "_pdf.png");
 }
 

@@ -26,6 +26,8 @@ std::optional<QString> prompt(KavettaM &w, const QString &labelHtml, const QStri
                               QSize size = {400, 100}, QLineEdit::EchoMode echo = QLineEdit::Normal,
                               const QString &title = {});
 
+void letShow(QLineEdit *password);  // by a button in the field, for whoever wants to see what he types
+
 // Lines for the end of a message, and how many more there are when they are too many to read
 QString firstLines(const QStringList &htmlLines, const QString &lineBreak = "<br>");
 

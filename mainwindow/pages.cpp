@@ -106,11 +106,11 @@ bool mayLeave(KavettaM &w, const Page &page) {
     if (!isChanged(page)) return true;
     const auto save = askToSave(w, GetMsgHTML(9103).replace("_Title_", titleOf(w, page)));
     if (!save || !*save) return save.has_value();
-    const QTreeWidgetItem *current = w.KVGui.tvKavetta->currentItem();
-    const int chosen = current ? itemId(current) : -1;
-    page.save(w);
-    w.KVGui.tvKavetta->setCurrentItem(w.KVGui.tvKavetta->find(chosen));  // saving went to the page's own item
-    return !isChanged(page);                                             // no title, no document
+    {
+        const ObjectTree::ComesBack back(*w.KVGui.tvKavetta);  // saving goes to the page's own item
+        page.save(w);
+    }
+    return !isChanged(page);  // no title, no document
 }
 
 void clear(KavettaM &w, const Page &page) {

@@ -7,6 +7,7 @@
 #include <QTimeZone>
 
 #include "editor/clipboard_commands.h"
+#include "editor/dont_forget.h"
 #include "editor/format_commands.h"
 #include "editor/richtext.h"
 #include "lang/texts.h"
@@ -221,6 +222,7 @@ void setDates(Ui_Kavetta &gui) {
     for (QDateTimeEdit *editor : {gui.dteTIMStarts, gui.dteTIMEnds, gui.dteTIMCurrentDateTime}) {
         editor->setLocale(QLocale::c());  // stored dates have English months
         editor->setDisplayFormat("yyyy_MMM_dd_HH:mm");
+        editor->setSpecialValueText({});  // forgets how wide a date of this computer's language is
         editor->setDateTime(now);
         takeWholeDates(editor);
     }
@@ -238,6 +240,7 @@ KavettaM::KavettaM() {
     KVGui.setupUi(this);
     SetLang(*this);
     setIcons(this);
+    for (QLineEdit *password : {KVGui.txtPasswdPrivate, KVGui.txtPasswdPublic}) letShow(password);
     prepareWebViews(KVGui);
     setTexts(*this);
     for (auto *editor : findChildren<QTextEdit *>()) editor->setDocument(new RichText(editor));
@@ -299,8 +302,10 @@ KavettaM::KavettaM() {
     keepEscape(*this);
     showKeysInMenus(*this);
     connectTimers(*this);
+    DFMngr::saveWhileWriting(*this);
     connectFormatTools(*this);
     Mail::connectPages(*this);
+    TIM::connectPage(*this);
     new QShortcut(QKeySequence("Ctrl+Alt+F"), this, SLOT(ToggleFullScreen()));
     new QShortcut(QKeySequence("Ctrl+Alt+S"), this, SLOT(CopyImageFromSelection()));
     setMouseTracking(true);
