@@ -43,7 +43,7 @@ class FirstHour : public QObject, protected Program {
         data.setUrls({QUrl::fromLocalFile(path)});
         QDragEnterEvent enter(QPoint(5, 5), Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
         QApplication::sendEvent(target, &enter);
-        QDropEvent event(QPointF(5, 5), Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+        QDropEvent event(target->rect().center(), Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
         QApplication::sendEvent(target, &event);
     }
 
@@ -103,14 +103,14 @@ private slots:
         photo.fill(Qt::darkCyan);
         const QString path = disk.filePath("Beach.jpg");
         QVERIFY(photo.save(path));
-        DialogAnswers answers({"Diary", "Beach.png"});
+        DialogAnswers answers({"Diary"});
         gui().actionNewDocument->trigger();
         type("We were at the sea.");
         drop(gui().txtDocEditor->viewport(), path);
         type("And back.");
         gui().btnSaveDoc->click();
         QCOMPARE(textOf("Diary"), QString("Diary\nWe were at the sea.\n%1\nAnd back.").arg(QChar(0xfffc)));
-        QCOMPARE(placeOf("Beach.png"), "Diary");
+        QCOMPARE(placeOf("Beach.jpg"), "Diary");
         click("Diary");
         gui().actionView->trigger();
         for (const QTextEdit *page : std::initializer_list<QTextEdit *>{gui().txtDocEditor, gui().txtDocViewer}) {
@@ -119,7 +119,7 @@ private slots:
         }
         QCOMPARE(
             QImage::fromData(
-                db().value("select binData from binObj where binID=:id", {{"id", idOf("Beach.png")}}).toByteArray())
+                db().value("select binData from binObj where binID=:id", {{"id", idOf("Beach.jpg")}}).toByteArray())
                 .width(),
             3000);
 
@@ -132,10 +132,10 @@ private slots:
         gui().btnSaveDoc->click();
         click("Diary");
         gui().actionRemove->trigger();
-        QCOMPARE(placeOf("Beach.png"), "Album");
+        QCOMPARE(placeOf("Beach.jpg"), "Album");
         QVERIFY(db().value("select docData from DocObj where docID=:id", {{"id", idOf("Album")}})
                     .toString()
-                    .contains(QString("cid:%1\"").arg(idOf("Beach.png"))));
+                    .contains(QString("cid:%1\"").arg(idOf("Beach.jpg"))));
     }
 
     void theOldFolderGoes() {
