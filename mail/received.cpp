@@ -158,7 +158,7 @@ Received::Mail Received::prepare(const QByteArray &source, const Font &font) {
 }
 
 Received::Inbox::Inbox(Database &db, const QString &address)
-    : db(db), address(address), now(timeStamp()), tree(readTree(db)) {
+    : db(db), address(address), now(timeStamp()), storedTree(readTree(db)), tree(storedTree) {
     for (const TreeRow &row : qAsConst(tree)) items << row.id;
     rehang();
 }
@@ -212,7 +212,7 @@ void Received::Inbox::backTo(int mark) {
 
 void Received::Inbox::saveTree() {
     addBelow(tree, added);
-    writeTree(db, tree);
+    writeTree(db, tree, storedTree);
 }
 
 // Taken a hundred at a time: each taking costs as much as storing a small mail.

@@ -119,6 +119,7 @@ void Mails::whatIsWrittenIsThereAgain() {
         select(Root::Documents);  // only the page counts
         DialogAnswers answers({film.fileName()});
         gui().btnEmailAttach->click();
+        QCOMPARE(placeForNew(w()), int(Root::Documents));  // not below the mail
     }
     gui().btnSaveEmail->click();
     w().mcCompleter->setCompletionPrefix("Bob");
