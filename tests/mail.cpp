@@ -333,6 +333,9 @@ void Mails::listsByDayAndPerson() {
     gui().btnEmailInboxDelete->click();
     QVERIFY(!tell(gui().tvInbox).contains("Next day"));
     QVERIFY(!stored("moID", last).isValid());
+    view(anonymous);
+    gui().btnEmailViewDelete->click();
+    QVERIFY(!tell(gui().tvInbox).contains("From a scanner"));
 }
 
 void Mails::aProgramThatDiesLeavesTheWindowUsable() {

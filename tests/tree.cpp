@@ -232,13 +232,18 @@ private slots:
             "insert into binObj (binID, binType, binBelongsToID, binDisplayName) values"
             "(1002, 503, 1001, 'Picture in it'), (1003, 210, 4711, 'Bill.PDF'), (1004, 6, 4711, 'Note')");
         for (int root : {Root::Documents, Root::New, Root::Binaries}) delete tree().find(root);
+        db().run("insert into VideoObj (voID, voType, voBelongsToID, voDisplayName) values (1005, 700, 5, 'Film')");
+        DialogAnswers answers({"ok", "ok"});
         DB::ScanDBForOrphans(w());
+        QVERIFY2(answers.said[0].contains("“Picture in it” in “Letter”"), qPrintable(answers.said[0]));
+        QCOMPARE(parentOf(1005), "Movies");
         QCOMPARE(parentOf(1001), "Documents");
         QCOMPARE(parentOf(1002), "Letter");
         QCOMPARE(parentOf(1003), "Binaries");
         QVERIFY(parentOf(1004).startsWith("Lost+Found 2"));
         const int items = lines().size();
         DB::ScanDBForOrphans(w());
+        QVERIFY(answers.said[1].contains("Nothing was lost"));
         QCOMPARE(lines().size(), items + 1);  // the folder of the second scan
     }
 
