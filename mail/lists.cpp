@@ -8,6 +8,7 @@
 #include "mail/mails.h"
 #include "mail/message.h"
 #include "mail/outgoing.h"
+#include "mainwindow/completion.h"
 #include "mainwindow/kavettam.h"
 #include "tree/objects.h"
 #include "tree/removal.h"
@@ -171,7 +172,7 @@ void Mail::connectPages(KavettaM &w) {
     gui.txtEmailSendCc->setToolTip(
         QString("To hide the recipients from each other, add %1 here.").arg(HiddenRecipients));
     QObject::connect(gui.txtEmailViewForward, &QLineEdit::returnPressed, gui.btnEmailViewForward, [&w] {
-        if (!picksContact(w.KVGui.txtEmailViewForward)) w.KVGui.btnEmailViewForward->click();
+        if (!picksOffered(w.KVGui.txtEmailViewForward)) w.KVGui.btnEmailViewForward->click();
     });
     for (QTreeWidget *view : {gui.tvInbox, gui.tvOutbox}) {
         QObject::connect(view, &QTreeWidget::itemExpanded, openOnlyChildren);
