@@ -13,6 +13,7 @@
 
 #include "core/objects.h"
 #include "core/spelling.h"
+#include "core/tree_rows.h"
 
 class Player;
 class Recording;
@@ -76,6 +77,7 @@ struct MainState {
     bool CutInProgress = false;
     int CopySourceNode = -1;           // identifier of the item that was cut or copied
     QString TreeReadFrom;              // the file whose tree is shown; it is saved into no other
+    QVector<TreeRow> StoredTree;       // as that file has it
     QVector<Object> AddToTreeDelayed;  // while mails are received: the mail program's tree lacks them
     QSet<int> RemovedDuringMailRun;    // and still holds these
     int PreviousType = 0;

@@ -19,6 +19,7 @@
 #include "mainwindow/pages.h"
 #include "packages/packager.h"
 #include "planning/time_page.h"
+#include "tests/dialogs.h"
 #include "tests/mail_provider.h"
 #include "transfer/merge_package.h"
 #include "tree/objects.h"
@@ -268,7 +269,10 @@ int main(int argc, char **argv) {
     show(big);
     for (const Object &object : files) showNew(w, object, "_image.png");
     w.KVGui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(w, files[0].id));
-    print("  deleted", milliseconds([&] { KVObject::DeleteObj(w); }));
+    print("  deleted", milliseconds([&] {
+              DialogAnswers answers({"yes"});
+              KVObject::DeleteObj(w);
+          }));
     const QString owned = QString(" between %1 and %2").arg(files.first().id).arg(files.last().id);
     print("  sqlite3 deletes the same rows", milliseconds([&] {
               sqlite3(copy, {}, {},
