@@ -78,7 +78,7 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
     const bool isSecret = gui.chkTIMEncrypt->isChecked();
     const QString body = isSecret ? QString() : gui.txtTIMEditor->toHtml();
     event.description = "When: " + startOf(*item) + "\nWhere: " + item->timLocation + "\nTime zone: " + zone + "\n\n" +
-                        (isSecret ? QString() : gui.txtTIMEditor->toPlainText());
+                        (isSecret ? QString() : wordsOf(*gui.txtTIMEditor->document()));
 
     gui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(w, DBID));  // the email hangs below it
     const int mail = Mail::CreateNewEmail(w, item->timSubject, recipients(db, *item, event, sender));
@@ -91,7 +91,7 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
                            "<b>Time zone: </b>%3<hr size=2 width=\"100%\" align=left><br>")
                        .arg(startOf(*item), item->timLocation.toHtmlEscaped(), zone.toHtmlEscaped()));
     attachToMail(w, mail, "KavettaMeetingRequest.ics", "text/calendar", calendarText(event).toUtf8());
-    Mail::keep(w);
+    Mail::SaveEmail(w);
 }
 
 void KavettaM::on_btnSendAndSaveTIM_clicked(bool) { TIM::SendAndSaveTIM(*this); }
