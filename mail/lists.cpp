@@ -4,6 +4,7 @@
 #include "core/database.h"
 #include "core/kinds.h"
 #include "lang/texts.h"
+#include "mail/account_page.h"
 #include "mail/mail_pages.h"
 #include "mail/mails.h"
 #include "mail/message.h"
@@ -181,6 +182,10 @@ void Mail::connectPages(KavettaM &w) {
     }
     for (QTabWidget *tabs : {gui.stabEmail, gui.tabMainR})
         QObject::connect(tabs, &QTabWidget::currentChanged, &w, [&w] { guard(w, [&] { fillShown(w); }); });
+    for (QTabWidget *tabs : {gui.stabSetup, gui.tabMainR})
+        QObject::connect(tabs, &QTabWidget::currentChanged, &w, [&w] {
+            if (w.KVGui.stabSetupEmailAccounts->isVisible()) guard(w, [&] { MailAccount::showFirst(w); });
+        });
 }
 
 void KavettaM::on_btnEmailInboxShowAll_clicked(bool) { Mail::ShowInbox(*this, Mail::Show::AllMonth); }

@@ -23,7 +23,6 @@ struct Saved {
     QString subject;
 };
 std::optional<Saved> SaveEmail(KavettaM &w);  // with a contact for everybody it goes to
-void keep(KavettaM &w);                       // stores it as it is, also when there is nobody to send it to
 
 // Reading
 bool GetMailDataForView(KavettaM &w, int DBID);

@@ -233,7 +233,7 @@ void TIM::SaveTIM(KavettaM &w) {
     item.timSendByID = gui.cbxTIMSender->currentData(TypeRole).toString();
     item.timToList = w.ComboBox2List(gui.cbxTIMInvited);
     item.timDateSend = timeStamp(now);
-    item.timTextBody = gui.txtTIMEditor->toPlainText();
+    item.timTextBody = wordsOf(*gui.txtTIMEditor->document());
     item.timHTMLBody = gui.txtTIMEditor->document()->toHtml("utf-8");
     const QString password = encrypt ? Encrypt::passwordOf(w, DBID, Entry::TimeItem) : QString();
     if (encrypt) item.timTextBody = item.timHTMLBody = Encrypt::EncryptText(item.timHTMLBody, password);

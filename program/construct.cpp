@@ -300,12 +300,9 @@ KavettaM::KavettaM() {
     for (QWidget *later : std::initializer_list<QWidget *>{KVGui.mnuKavetta, KVGui.btnTest, KVGui.pbarKavetta,
                                                            KVGui.pbarEmailSendStatus, KVGui.lblRecording})
         later->hide();
-    for (QWidget *closed : std::initializer_list<QWidget *>{
-             KVGui.txtEmailSendTo, KVGui.txtEmailSendCc, KVGui.txtEmailSendSubject, KVGui.txtEmailAccountsNickName,
-             KVGui.txtEmailAccountsEmailAddress, KVGui.txtEmailAccountsSMTPServer, KVGui.txtEmailAccountsPOP3Server,
-             KVGui.txtEmailAccountsPOP3LoginName, KVGui.txtEmailAccountsPOP3Password,
-             KVGui.txtEmailAccountsSMTPLoginName, KVGui.txtEmailAccountsSMTPPassword, KVGui.txtPackagerName,
-             KVGui.tvPackager, KVGui.btnPackagerSave})
+    for (QWidget *closed :
+         std::initializer_list<QWidget *>{KVGui.txtEmailSendTo, KVGui.txtEmailSendCc, KVGui.txtEmailSendSubject,
+                                          KVGui.txtPackagerName, KVGui.tvPackager, KVGui.btnPackagerSave})
         closed->setEnabled(false);
     KVGui.txtDocViewer->setOpenExternalLinks(false);
     KVGui.btnEmailAccountsPOP3Select->setChecked(true);
