@@ -36,7 +36,7 @@ std::optional<Style> readStyle(KavettaM &w, const QVariant &smID) {
 
     // All that text can have is set, on or off: the format is merged into whatever the text had before.
     QTextCharFormat &characters = style.characters;
-    characters.setFontFamily(row[2].toString());
+    if (const QString family = row[2].toString(); !family.isEmpty()) characters.setFontFamily(family);
     if (row[3].toInt() > 0) characters.setFontPointSize(row[3].toInt());
     characters.setFontWeight(yes(4) ? QFont::Bold : QFont::Normal);
     characters.setFontItalic(yes(5));

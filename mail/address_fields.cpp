@@ -97,7 +97,6 @@ void KavettaM::on_btnEmailDelSentCc_clicked(bool) {
 }
 
 void KavettaM::on_btnEmailAttach_clicked(bool) {
-    if (openObject(KVGui.stabEmail->currentWidget()) < 0) return message(*this, 3002);
-    KVTree::WhereAmI(*this);
-    ImportFilesDialog();  // below the mail, which owns them
+    const int mail = openObject(KVGui.stabEmailSend);
+    mail > 0 ? ImportFilesDialog(mail) : message(*this, 3002);
 }

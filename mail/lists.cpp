@@ -81,7 +81,7 @@ void open(KavettaM &w, const QTreeWidget *view) {
     const int DBID = objectOf(view);
     QTreeWidgetItem *item = DBID > 0 ? KVTree::TreeViewNodeSearchByID(w, DBID) : nullptr;
     if (!item) return;
-    w.KVGui.tvKavetta->setCurrentItem(item);
+    w.KVGui.tvKavetta->goTo(item);
     KVObject::GetDataForViewOrPlay(w, itemType(item), DBID);
     w.KVGui.txtEmailViewer->setFocus();  // so that the arrow keys turn the pages
 }

@@ -14,8 +14,9 @@ class QTreeWidgetItem;
 namespace Mail {
 
 // Writing: the page holds one stored mail. All of these leave it alone when the user cancels or the mail can't be read.
-// Gives its identifier, or -1.
-int CreateNewEmail(KavettaM &w, std::optional<QString> subject = {}, const QVector<Address> &to = {});
+// Gives its identifier, or -1. It hangs below the parent, or else where new things go.
+int CreateNewEmail(KavettaM &w, std::optional<QString> subject = {}, const QVector<Address> &to = {},
+                   std::optional<int> parent = {});
 // With AppendMode the text comes behind the one that is there; otherwise this is the mail that is written from now on.
 bool GetMailDataForEdit(KavettaM &w, int DBID, bool AppendMode);
 struct Saved {
@@ -42,6 +43,10 @@ void EmailThis(KavettaM &w, QTreeWidgetItem *item);  // an object of the tree, t
 // Sending and receiving: programs of their own do it, and the window looks every few seconds how far they are.
 void SendMail(KavettaM &w, int DBID);
 void ReceiveMail(KavettaM &w);
+// After a crash they may still be at work, or have ended without the window: looked for before the tree is read, and
+// then followed like others.
+void findRuns(KavettaM &w);
+void followRuns(KavettaM &w);
 
 // The lists
 enum class Show { AllMonth, ToDay, DateSelected };

@@ -1,5 +1,6 @@
 // The module KavettaSE: one run sends one stored mail and ends. The window follows it in msgStatus.SendMail, where
 // every run ends with one text that begins with "OK!!:" or "ERROR!!:".
+#include "core/background.h"
 #include "core/names.h"
 #include "mail/accounts.h"
 #include "mail/imap.h"
@@ -65,7 +66,6 @@ void keepCopy(const Account &account, const QByteArray &message) {
     if (!imap.select(folder)) imap.create(folder);
     if (!imap.select(folder)) throw Failure("The server has no folder " + folder);
     imap.append(folder, message);
-    imap.close();
     imap.logout();
 }
 
@@ -109,6 +109,7 @@ extern "C" void SendEmailData(const QString &DBName, const QString & /*maAddress
                               const QString &moID) {
     const QString started = timeStamp();
     Database db(DBName);
+    const auto lock = lockDatabase(DBName, "Tasksend");
     QString end;
     try {
         report(db, "Preparing to send message(s)....");

@@ -43,6 +43,7 @@ void SmtpClient::startTls() {
 }
 
 void SmtpClient::login(const QString &name, const QString &password) {
+    if (password.isEmpty()) throw Failure(passwordMissing);
     if (extensions.isEmpty()) ehlo();
     QList<QByteArray> methods;
     for (const QByteArray &line : qAsConst(extensions))

@@ -92,14 +92,10 @@ std::optional<Text> readText(KavettaM &w, const MailRecord &mail) {
     if (text.html.size() < shortestPage && text.plain.size() > 1) return Text{{}, tamedText(text.plain)};
     const QByteArray stored = text.html.toUtf8();
     text.encrypted = Encrypt::isEncrypted(stored) || Decrypt::holdsPGPMessage(text.html);
-    const auto decrypted = Decrypt::DecryptData(w, stored);
+    const auto decrypted = Decrypt::DecryptText(w, mail.moID, stored);
     if (!decrypted) return {};
-    text.html = QString::fromUtf8(*decrypted);
-    if (Decrypt::holdsPGPMessage(text.html)) {
-        const auto message = Decrypt::DecryptPGPMessage(w, mail.moID, text.html);
-        if (!message) return {};
-        text.html = *message;
-    }
+    text.html = *decrypted;
+    if (Decrypt::holdsPGPMessage(text.html)) text.html = Decrypt::DecryptPGPMessage(w, mail.moID, text.html);
     return text;
 }
 
@@ -158,15 +154,16 @@ void showMail(KavettaM &w, const MailRecord &mail, const Text &text) {
 struct Written {
     QString html, text;
     int size;
-    bool encrypted;
+    QString password = {};  // empty when it is not encrypted
 };
 Written written(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     const QTextDocument *document = gui.txtEmailEditor->document();
     const QString html = document->toHtml("utf-8");
-    if (!gui.chkEmailSendEncrypt->isChecked()) return {html, wordsOf(*document), html.size(), false};
-    const QString secret = QString::fromUtf8(Encrypt::EncryptData(w, html.toUtf8()));
-    return {secret, secret, html.size(), true};
+    if (!gui.chkEmailSendEncrypt->isChecked()) return {html, wordsOf(*document), html.size()};
+    const QString password = Encrypt::passwordOf(w, openObject(gui.stabEmailSend), Entry::Email),
+                  secret = Encrypt::EncryptText(html, password);
+    return {secret, secret, html.size(), password};
 }
 
 // A letter to nobody keeps its owner, and one whose account is gone its sender.
@@ -228,7 +225,8 @@ int ownerAmong(Database &db, KavettaM &w, const QVector<Address> &people, QVecto
 
 }  // namespace
 
-int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, const QVector<Address> &to) {
+int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, const QVector<Address> &to,
+                         std::optional<int> parent) {
     if (!databaseIsOpen(w)) return -1;
     const Ui_Kavetta &gui = w.KVGui;
     if (!subject) subject = prompt(w, GetMsgText(3078), {}, {400, 100}, QLineEdit::Normal, GetMsgText(3077));
@@ -248,9 +246,8 @@ int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, const QVec
     if (!begun) gui.cbxEmailSender->setCurrentIndex(0);  // the default account
     Database db(w.DBName);
     const QString html = gui.txtEmailEditor->toHtml();
-    const QTreeWidgetItem *chosen = gui.tvKavetta->placeForNew();
     const Object mail =
-        addObject(db, chosen ? itemId(chosen) : int(Root::Contacts), Entry::Email, gui.txtEmailSendSubject->text(),
+        addObject(db, parent ? *parent : placeForNew(w, Root::Contacts), Entry::Email, gui.txtEmailSendSubject->text(),
                   {{"moBelongsToID", Root::Contacts},
                    {"moSizeExclAttachments", html.size()},
                    {"moSizeInclAttachments", html.size()},
@@ -305,7 +302,7 @@ std::optional<Mail::Saved> Mail::SaveEmail(KavettaM &w) {
     setOpenObject(gui.stabEmailSend, DBID);
     const QString subject = gui.txtEmailSendSubject->text(), name = subject.isEmpty() ? "Untitled" : subject;
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID)) item->setText(0, name);
-    if (mail.encrypted && !Encrypt::EncryptTreeItem(w, DBID, Entry::Email, w.PasswdPrivate)) {
+    if (!mail.password.isEmpty() && !Encrypt::EncryptTreeItem(w, DBID, Entry::Email, mail.password)) {
         message(w, 3023);  // its files
         return {};
     }
@@ -401,16 +398,18 @@ void KavettaM::on_xbtnNewEmail_clicked(bool) { writeNewEmail(*this); }
 void KavettaM::on_btnCreateNewEmail_clicked(bool) { writeNewEmail(*this); }
 void KavettaM::on_btnNewEmail_clicked(bool) { writeNewEmail(*this); }
 
+// To nobody yet when it is no contact
+static void writeTo(KavettaM &w, int DBID) {
+    Database db(w.DBName);
+    const auto person = readContact(db, DBID);
+    writeNewEmail(w, person ? QVector<Address>{{person->NickName, person->MailAddress}} : QVector<Address>());
+}
 void KavettaM::on_actionWriteEmailTo_triggered(bool) {
-    const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
-    if (!item) return;
-    Database db(DBName);
-    const auto person = itemType(item) == Entry::Contact ? readContact(db, itemId(item)) : std::nullopt;
-    writeNewEmail(*this, person ? QVector<Address>{{person->NickName, person->MailAddress}} : QVector<Address>());
+    if (const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem()) writeTo(*this, itemId(item));
 }
 void KavettaM::on_btnContactsWriteEmail_clicked(bool) {
     KVTree::WhereAmI(*this);
-    on_actionWriteEmailTo_triggered();
+    writeTo(*this, openObject(KVGui.tabContacts));
 }
 
 void KavettaM::on_btnSaveEmail_clicked(bool) { Mail::SaveEmail(*this); }

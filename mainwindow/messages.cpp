@@ -1,5 +1,6 @@
 #include "mainwindow/messages.h"
 
+#include <QAction>
 #include <QInputDialog>
 #include <QMessageBox>
 
@@ -29,6 +30,10 @@ void tellSaved(KavettaM &w, const QString &title) {
     w.statusBar()->showMessage("\u201c" + title + "\u201d was saved.", 4000);
 }
 
+void tellCount(KavettaM &w, int number, int count) {
+    w.statusBar()->showMessage(GetMsgText(number).replace("_Count_", QString::number(count)), 10000);
+}
+
 bool ask(KavettaM &w, int number, const QString &title) {
     return showBox(w, GetMsgHTML(number), title, QMessageBox::Yes | QMessageBox::No) == QMessageBox::Yes;
 }
@@ -51,10 +56,22 @@ std::optional<QString> prompt(KavettaM &w, const QString &labelHtml, const QStri
     dialog.setLabelText(labelHtml);
     dialog.setTextEchoMode(echo);
     dialog.setTextValue(proposal);
+    if (echo == QLineEdit::Password) letShow(dialog.findChild<QLineEdit *>());
     dialog.resize(size);
     if (dialog.exec() != QDialog::Accepted) return {};
     const QString text = dialog.textValue();
     return text.isNull() ? "" : text;
+}
+
+void letShow(QLineEdit *password) {
+    const QIcon show("images/ui/showPassword.png"), hide("images/ui/hidePassword.png");
+    QAction *button = password->addAction(show, QLineEdit::TrailingPosition);
+    button->setToolTip(GetMsgText(3555));
+    QObject::connect(button, &QAction::triggered, password, [=] {
+        const bool isHidden = password->echoMode() == QLineEdit::Password;
+        password->setEchoMode(isHidden ? QLineEdit::Normal : QLineEdit::Password);
+        button->setIcon(isHidden ? hide : show);
+    });
 }
 
 QString firstLines(const QStringList &htmlLines, const QString &lineBreak) {

@@ -14,7 +14,8 @@ class KavettaM;
 void message(KavettaM &w, int number);
 // A box with a title of its own needs no line above its text.
 void messageHtml(KavettaM &w, const QString &html, const QString &title = {});
-void tellSaved(KavettaM &w, const QString &title);  // without a box, in the line at the bottom
+void tellSaved(KavettaM &w, const QString &title);   // without a box, in the line at the bottom
+void tellCount(KavettaM &w, int number, int count);  // there too
 bool ask(KavettaM &w, int number, const QString &title = {});
 // Lets the user save before something is lost; none when he wants to stay.
 std::optional<bool> askToSave(KavettaM &w, const QString &html);
@@ -24,6 +25,8 @@ bool endAllTheSame(KavettaM &w, const QString &reasonHtml);
 std::optional<QString> prompt(KavettaM &w, const QString &labelHtml, const QString &proposal = {},
                               QSize size = {400, 100}, QLineEdit::EchoMode echo = QLineEdit::Normal,
                               const QString &title = {});
+
+void letShow(QLineEdit *password);  // by a button in the field, for whoever wants to see what he types
 
 // Lines for the end of a message, and how many more there are when they are too many to read
 QString firstLines(const QStringList &htmlLines, const QString &lineBreak = "<br>");

@@ -77,11 +77,12 @@ Content contentOf(const QWidget *field) {
     return content;
 }
 
-const char *const storedContent = "storedContent";
+const char *const storedContent = "storedContent", *const otherWork = "otherWork";
 
 bool isChanged(const Page &page) {
     if (!page.save) return false;
     const bool isNew = openObject(page.widget) < 0;  // then only words are worth a question
+    if (!isNew && page.widget->property(otherWork).toBool()) return true;
     for (const QTextEdit *text : page.widget->findChildren<QTextEdit *>())
         if (text->document()->isModified() && !text->isReadOnly() && !(isNew && text->document()->isEmpty()))
             return true;
@@ -105,11 +106,11 @@ bool mayLeave(KavettaM &w, const Page &page) {
     if (!isChanged(page)) return true;
     const auto save = askToSave(w, GetMsgHTML(9103).replace("_Title_", titleOf(w, page)));
     if (!save || !*save) return save.has_value();
-    const QTreeWidgetItem *current = w.KVGui.tvKavetta->currentItem();
-    const int chosen = current ? itemId(current) : -1;
-    page.save(w);
-    w.KVGui.tvKavetta->setCurrentItem(w.KVGui.tvKavetta->find(chosen));  // saving went to the page's own item
-    return !isChanged(page);                                             // no title, no document
+    {
+        const ObjectTree::ComesBack back(*w.KVGui.tvKavetta);  // saving goes to the page's own item
+        page.save(w);
+    }
+    return !isChanged(page);  // no title, no document
 }
 
 void clear(KavettaM &w, const Page &page) {
@@ -138,6 +139,15 @@ QString nameOf(const QWidget *page) {
     return name.remove('&');
 }
 
+// An empty text says "press New" only where there is nothing to write on.
+void showHint(const QWidget *page) {
+    const char *const hint = "placeholderText";
+    const QString begin = GetMsgText(2917), write = GetMsgText(3400);
+    for (QWidget *text : page->findChildren<QWidget *>())
+        if (const QString now = text->property(hint).toString(); now == begin || now == write)
+            text->setProperty(hint, openObject(page) > 0 ? write : begin);
+}
+
 }  // namespace
 
 int openObject(const QWidget *page) {
@@ -147,8 +157,10 @@ int openObject(const QWidget *page) {
 
 void setOpenObject(QWidget *page, int DBID) {
     page->setWhatsThis(QString::number(DBID));
+    setChanged(page, false);
     for (QTextEdit *text : page->findChildren<QTextEdit *>()) text->document()->setModified(false);
     for (QWidget *field : fields(page)) field->setProperty(storedContent, QVariant::fromValue(contentOf(field)));
+    showHint(page);
     if (!page->property("needsObject").toBool()) return;  // set in its layout: what is written there has no place yet
     for (QTextEdit *text : page->findChildren<QTextEdit *>()) text->setEnabled(openObject(page) > 0);
     for (QWidget *field : fields(page)) field->setEnabled(openObject(page) > 0);
@@ -184,6 +196,8 @@ bool isChanged(KavettaM &w, const QWidget *widget) {
         if (page.widget == widget) return isChanged(page);
     return false;
 }
+
+void setChanged(QWidget *page, bool changed) { page->setProperty(otherWork, changed); }
 
 bool mayLeave(KavettaM &w, const QWidget *widget) {
     for (const Page &page : pages(w))

@@ -19,8 +19,9 @@ class Recording;
 // A file of the watched import folder, as it was at the last look
 struct WatchedFile {
     qint64 size = -1;
-    QDateTime modified;
+    QDateTime modified = {};
     int DBID = 0;          // the object that another program has open by this file; 0 for a file to be imported
+    bool isOurs = false;   // the program itself made it, so it is imported whatever it is
     bool waits = true;     // it is new or was changed: stored by the first look that finds it the same again
     bool refused = false;  // it can't be stored as it is, which the user knows
     bool failed = false;   // nor could the database take it, which he knows too; the next look tries again
@@ -45,6 +46,7 @@ struct MainState {
     QStringList FontReplacements;  // pieces of the stored list, as they are
     QString PasswdPublic = "PasswdDidNotMatch";
     QString PasswdPrivate = "PasswdDidNotMatch";
+    QStringList PasswdsOfOthers;  // those that the user has entered for what he got
     bool MergeDBs = false;
     QString PackageDB;  // plain copy of the stored package that is open on its page; empty for none
 
@@ -91,7 +93,6 @@ struct MainState {
     QString EditFindStr;
     QPointer<QCompleter> mcCompleter;  // the contacts, for fields that take an address
     int ImageIsRotated = 0;            // quarter turns that the shown picture has and the stored one lacks
-    bool ImageIsResized = false;       // to a size of the user's choice
     bool flgSkipImageSliderUpdate = true;
     bool flgRubberBand = false;
 
@@ -104,6 +105,7 @@ struct MainState {
     QStringList DroppedFiles;
     QHash<QString, WatchedFile> FilesFromWatchDir;  // by path
     QString LastUsedImportDir, LastUsedSaveAsDir;
+    bool ForeignPrograms = false;  // those of the settings page were saved elsewhere and open nothing here
 
     // Web and network
     bool InternetConnection = true;

@@ -1,8 +1,10 @@
 // The four web views. Commands work on the one in front.
 #include <QApplication>
 #include <QClipboard>
+#include <QDir>
 #include <QJsonArray>
 #include <QJsonDocument>
+#include <QTemporaryDir>
 #include <QWebEngineCookieStore>
 #include <QWebEngineProfile>
 #include <QWebEngineScript>
@@ -44,7 +46,19 @@ bool mayStoreFile(QWebEnginePage *page) {
     return !web || std::exchange(web->mayStoreFile, false);
 }
 
+// Without folders to write in, the web engine may keep the program from ending.
+static void findRoom(QWebEngineProfile *profile) {
+    const auto isWritable = [](const QString &folder) {
+        return QDir().mkpath(folder) && QFileInfo(folder).isWritable();
+    };
+    if (isWritable(profile->persistentStoragePath()) && isWritable(profile->cachePath())) return;
+    static const QTemporaryDir folder;
+    profile->setPersistentStoragePath(folder.filePath("storage"));
+    profile->setCachePath(folder.filePath("cache"));
+}
+
 void prepareWebViews(const Ui_Kavetta &gui) {
+    findRoom(QWebEngineProfile::defaultProfile());
     for (QWebEngineView *view : webViews(gui)) view->setPage(new WebPage(view));
     // An empty page has no name, and its tab must be seen all the same.
     for (int tab = 0; tab < gui.stabWeb->count(); ++tab)

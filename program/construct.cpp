@@ -7,7 +7,7 @@
 #include <QTimeZone>
 
 #include "editor/clipboard_commands.h"
-#include "editor/fitted_pictures.h"
+#include "editor/dont_forget.h"
 #include "editor/format_commands.h"
 #include "editor/richtext.h"
 #include "lang/texts.h"
@@ -39,20 +39,15 @@ public:
         (area ? area->viewport() : target)->installEventFilter(this);  // scroll areas get them at their viewport
     }
 
-    bool eventFilter(QObject *, QEvent *event) override {
-        switch (event->type()) {
-            case QEvent::DragEnter:
-                (w.*enter)(static_cast<QDragEnterEvent *>(event));
-                return true;
-            case QEvent::DragMove:
-                (w.*move)(static_cast<QDragMoveEvent *>(event));
-                return true;
-            case QEvent::Drop:
-                (w.*drop)(static_cast<QDropEvent *>(event));
-                return true;
-            default:
-                return false;
-        }
+    bool eventFilter(QObject *target, QEvent *event) override {
+        const QEvent::Type type = event->type();
+        if (type != QEvent::DragEnter && type != QEvent::DragMove && type != QEvent::Drop) return false;
+        if (qobject_cast<QTextEdit *>(parent()) && static_cast<QDropEvent *>(event)->source() == target)
+            return false;  // chosen text that moves within its editor
+        if (type == QEvent::DragEnter) (w.*enter)(static_cast<QDragEnterEvent *>(event));
+        if (type == QEvent::DragMove) (w.*move)(static_cast<QDragMoveEvent *>(event));
+        if (type == QEvent::Drop) (w.*drop)(static_cast<QDropEvent *>(event));
+        return true;
     }
 
 private:
@@ -227,6 +222,7 @@ void setDates(Ui_Kavetta &gui) {
     for (QDateTimeEdit *editor : {gui.dteTIMStarts, gui.dteTIMEnds, gui.dteTIMCurrentDateTime}) {
         editor->setLocale(QLocale::c());  // stored dates have English months
         editor->setDisplayFormat("yyyy_MMM_dd_HH:mm");
+        editor->setSpecialValueText({});  // forgets how wide a date of this computer's language is
         editor->setDateTime(now);
         takeWholeDates(editor);
     }
@@ -244,12 +240,10 @@ KavettaM::KavettaM() {
     KVGui.setupUi(this);
     SetLang(*this);
     setIcons(this);
+    for (QLineEdit *password : {KVGui.txtPasswdPrivate, KVGui.txtPasswdPublic}) letShow(password);
     prepareWebViews(KVGui);
     setTexts(*this);
-    for (auto *editor : findChildren<QTextEdit *>()) {
-        editor->setDocument(new RichText(editor));
-        fitPictures(editor->document());
-    }
+    for (auto *editor : findChildren<QTextEdit *>()) editor->setDocument(new RichText(editor));
     setWindowIcon(QIcon("./images/ui/Kavetta.png"));
     ScreenHeight = QApplication::desktop()->height();
 
@@ -305,8 +299,10 @@ KavettaM::KavettaM() {
     keepEscape(*this);
     showKeysInMenus(*this);
     connectTimers(*this);
+    DFMngr::saveWhileWriting(*this);
     connectFormatTools(*this);
     Mail::connectPages(*this);
+    TIM::connectPage(*this);
     new QShortcut(QKeySequence("Ctrl+Alt+F"), this, SLOT(ToggleFullScreen()));
     new QShortcut(QKeySequence("Ctrl+Alt+S"), this, SLOT(CopyImageFromSelection()));
     setMouseTracking(true);

@@ -5,6 +5,7 @@
 
 #include "core/paths.h"
 #include "editor/dont_forget.h"
+#include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
@@ -14,9 +15,14 @@
 #include "transfer/watched_folder.h"
 #include "tree/tree.h"
 
-static bool isBusy(const KavettaM &w) {
-    return w.SendMailStatTimer.isActive() || w.RecvMailStatTimer.isActive() || w.DownloadInProgress ||
-           w.flgImportDirIsRunning;
+static bool isBusy(const KavettaM &w) { return w.DownloadInProgress || w.flgImportDirIsRunning; }
+
+// Mails go on without the window, and the next one takes them in.
+static bool leavesMails(KavettaM &w) {
+    if (w.SendMailStatTimer.isActive()) w.SendMailStatus();  // it may have ended since the last look
+    if (w.RecvMailStatTimer.isActive()) w.ReceiveMailStatus();
+    const bool works = w.SendMailStatTimer.isActive() || w.RecvMailStatTimer.isActive();
+    return !works || endAllTheSame(w, GetMsgHTML(3303));
 }
 
 static void clearWeb(const Ui_Kavetta &gui) {
@@ -37,6 +43,7 @@ static bool SaveAndQuit(KavettaM &w) {
         }
         return false;
     }
+    if (!leavesMails(w)) return false;
     if (w.DBOpenWentFine) {
         if (!mayLeaveAll(w) || !storeLastFiles(w)) return false;
         if (w.RecordInProgress) w.RecordInProgress->stop();

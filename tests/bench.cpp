@@ -3,6 +3,7 @@
 #include <QCalendarWidget>
 #include <QElapsedTimer>
 #include <QProcess>
+#include <QRandomGenerator>
 #include <QTemporaryDir>
 #include <functional>
 
@@ -10,6 +11,7 @@
 #include "core/package_file.h"
 #include "core/schema.h"
 #include "core/tree_rows.h"
+#include "encryption/gnupg.h"
 #include "mail/imap.h"
 #include "mail/mail_pages.h"
 #include "mail/mime.h"
@@ -143,6 +145,21 @@ static void pack(const QString &file, const QString &DBName) {
     writePackage(file, items, DBName);
 }
 
+// 500 photos of a phone, which can't be made smaller any more
+static QVector<PackageItem> photograph(const QString &file) {
+    QVector<PackageItem> items;
+    QByteArray photo(1'170'000, 0);
+    Database db(file);
+    db.transaction([&] {
+        for (int i = 0; i < 500; ++i) {
+            QRandomGenerator::global()->fillRange(reinterpret_cast<quint32 *>(photo.data()), photo.size() / 4);
+            const Object picture = addObject(db, Root::Images, 502, "Photo", {{"binData", photo}});
+            items << PackageItem{{picture.id, picture.type, 0, picture.name, {}}, false};
+        }
+    });
+    return items;
+}
+
 // A hundred albums of a hundred songs
 static QVector<Object> collect(const QString &file) {
     Database db(file);
@@ -269,6 +286,17 @@ int main(int argc, char **argv) {
                   copying += QString("insert into %1 select * from package.%1; ").arg(table);
               sqlite3(copy, {}, {}, {copying + "commit;"});
           }));
+
+    printf("A package of 500 photos, 585 MB\n");
+    const QString album = folder.filePath("album.db"), photos = folder.filePath("photos");
+    createDatabaseFromTemplate(album);
+    const QVector<PackageItem> items = photograph(album);
+    w.DBName = album;
+    print("  encrypted and stored", milliseconds([&] { PackageMngr::store(w, items, "Photos", "secret", -1); }));
+    QFile::copy(album, photos);
+    QFile::resize(photos, 585'000'000);
+    print("  gpg encrypts as much", milliseconds([&] { GnuPG::encryptFile(photos, photos + ".asc", "secret", {}); }));
+    for (const QString &file : {album, photos, photos + ".asc"}) QFile::remove(file);
 
     printf("A tree of 100,000 objects\n");
     print("  read and shown, all folders open", show(big));

@@ -77,6 +77,11 @@ void Export::tenPagesOfText() {
     gui().txtDocEditor->setTextCursor(selection);
     gui().btnPDFGenerate->click();
     QCOMPARE(textOf(newPDF()).trimmed(), "Line 620 of it");
+
+    DialogAnswers search({"Line 7 "});
+    gui().actionEditFind->trigger();
+    gui().btnPDFGenerate->click();
+    QVERIFY(textOf(newPDF()).contains("Line 620 of it"));  // what a search marks, nobody has chosen
 }
 
 void Export::picturesFitThePage() {
@@ -160,7 +165,8 @@ void Export::documentsAsFiles() {
     addFile(Root::Images, 5001, "Red", 503, "image/png,png,503,1", png.data());
     db().run("update binObj set binBelongsToID=5000 where binID=5001");
     edit(5000, "Sea: 1/2",
-         "<p>\u4f60 Sand font-weight:600<img src=\"cid:5001\"><a href=\"cid:50011\">elsewhere</a></p>");
+         "<p>\u4f60 Sand font-weight:600<img src=\"cid:5001\"><a href=\"cid:50011\">elsewhere</a></p>"
+         "<table width='100%'><tr><td>One<p>Two</p></td><td style='background:transparent'>Three</td></tr></table>");
     {
         DialogAnswers answers(
             {folder.path(), "ok", folder.path(), "ok", folder.path(), "ok", "ok", folder.path(), "cancel"});
@@ -184,7 +190,10 @@ void Export::documentsAsFiles() {
     unzip.setWorkingDirectory(folder.path());
     unzip.start("cmake", {"-E", "tar", "xf", "Sea_ 1_2_5000.odt"});
     QVERIFY(unzip.waitForFinished());
-    QVERIFY(QString(contents("content.xml")).contains("\u4f60 Sand"));
+    const QString odf = contents("content.xml");
+    for (const char *there : {"\u4f60 Sand", "Two", "style:width=\"482pt\"", "fo:font-size=\"10pt\""})
+        QVERIFY2(odf.contains(there), there);
+    QVERIFY(!odf.contains("background-color=\"#000000\""));
     QVERIFY(!QDir(folder.filePath("Pictures")).isEmpty());
 }
 

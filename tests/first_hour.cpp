@@ -27,8 +27,7 @@ class FirstHour : public QObject, protected Program {
     void click(const QString &name) {
         QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByText(w(), name);
         QVERIFY2(item, qPrintable(name));
-        tree().scrollToItem(item);
-        QTest::mouseClick(tree().viewport(), Qt::LeftButton, {}, tree().visualItemRect(item).center());
+        Program::click(item);
     }
     void type(const QString &text) { QTest::keyClicks(w().focusWidget(), text); }
     QString textOf(const QString &name) {
@@ -70,6 +69,33 @@ private slots:
         answers.waiting << "Boiled";
         gui().actionNewNote->trigger();
         QCOMPARE(placeOf("Boiled"), "Eggs");
+    }
+
+    void newThingsGoWhereTheUserIs() {
+        click("Documents");
+        DialogAnswers answers({"Trip", "Tickets", "Packing", "Hotel", "Shoes", "Empty"});
+        gui().actionNewFolder->trigger();
+        gui().actionNewNote->trigger();  // into the folder that was just made
+        gui().actionNewNote->trigger();
+        click("Tickets");
+        gui().actionView->trigger();  // opened to be read
+        gui().actionNewNote->trigger();
+        QCOMPARE(placeOf("Tickets"), "Trip");
+        QCOMPARE(placeOf("Packing"), "Trip");
+        QCOMPARE(placeOf("Hotel"), "Trip");
+        QTest::keyClick(&tree(), Qt::Key_Up);
+        gui().actionNewNote->trigger();
+        QCOMPARE(placeOf("Shoes"), "Packing");
+        click("Documents");
+        gui().actionNewFolder->trigger();
+
+        restart();
+        tree().expandAll();
+        click("Empty");
+        gui().actionView->trigger();
+        answers.waiting << "Full";
+        gui().actionNewNote->trigger();
+        QCOMPARE(placeOf("Full"), "Empty");
     }
 
     void aPhotoBehindWords() {
@@ -189,9 +215,11 @@ private slots:
 
     void aFileThatTookItsPlaceStaysAsItIs() {
         QFile::remove(database + ".backup");
-        quit();
-        QVERIFY(QFile::copy(database, database + ".backup"));
-        restart();
+        QVERIFY(QFile::copy(database, database + ".backup"));  // while it is open
+        {
+            DialogAnswers answers({"Found?"});
+            gui().actionNewNote->trigger();
+        }
         QFile backup(database + ".backup"), now(database);
         QVERIFY(backup.open(QFile::ReadOnly) && now.open(QFile::ReadWrite | QFile::Truncate));
         const QByteArray old = backup.readAll();

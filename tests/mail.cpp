@@ -112,6 +112,15 @@ void Mails::whatIsWrittenIsThereAgain() {
         select(attached);
         gui().actionAddAsEmailAttachment->trigger();
     }
+    {
+        QTemporaryDir folder;
+        QFile film(folder.filePath("Clip.mp4"));
+        QVERIFY(film.open(QFile::WriteOnly) && film.write("A film") > 0);
+        film.close();
+        select(Root::Documents);  // only the page counts
+        DialogAnswers answers({film.fileName()});
+        gui().btnEmailAttach->click();
+    }
     gui().btnSaveEmail->click();
     w().mcCompleter->setCompletionPrefix("Bob");
     QCOMPARE(w().mcCompleter->completionCount(), 1);
@@ -128,8 +137,8 @@ void Mails::whatIsWrittenIsThereAgain() {
     QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "Bob,bob@example.org");
     const auto files =
         db().rows("select binDisplayName from binObj where binBelongsToID=:id order by binID", {{"id", mail}});
-    QCOMPARE(files, QVector<Row>({{"Report.txt"}, {"Sea.png"}, {"Map.png"}}));
-    QCOMPARE(gui().tvKavetta->find(mail)->childCount(), 3);
+    QCOMPARE(files, QVector<Row>({{"Report.txt"}, {"Sea.png"}, {"Map.png"}, {"Clip.mp4"}}));
+    QCOMPARE(gui().tvKavetta->find(mail)->childCount(), 4);
     QCOMPARE(db().rows("select mcNickName from MailContacts where mcMailAddress='bob@example.org'").size(), 1);
     QVERIFY(!isChanged(w(), gui().stabEmailSend));
     QCOMPARE(stored("moSendByID", mail).toString(), "me@example.org");
@@ -201,7 +210,7 @@ void Mails::aSecretIsNeverStoredInTheClear() {
     QVERIFY(isChanged(w(), gui().stabEmailSend));
     QCOMPARE(db().rows("select * from MailContacts").size(), 0);
 
-    w().PasswdPrivate = "it's secret";
+    w().PasswdPublic = "it's secret";
     const int file = addFile(owner(), "Map.txt", "under the tree", 600);
     gui().btnSaveEmail->click();
     for (const char *column : {"moTextBody", "moHTMLBody"})
@@ -217,14 +226,12 @@ void Mails::readsWhatASenderHasLocked() {
     start();
     const QString page = "<p>The treasure lies here:</p><img src=\"cid:77\">";
     QTextDocument message;  // as the mail program stores it: without the lines
-    message.setHtml(QString::fromUtf8(*GnuPG::encrypt(page.toUtf8(), "open sesame")));
+    message.setHtml(QString::fromUtf8(GnuPG::encrypt(page.toUtf8(), "open sesame")));
     const int mail = receive("ann@example.org", "Map", message.toHtml(), "2024_Mar_07_09:05");
     addFile(mail, "Map.png", picture(Qt::yellow));
-    DialogAnswers answers({"cancel", "wrong", "ok", "open sesame", "open sesame"});
+    DialogAnswers answers({"cancel", "wrong", "open sesame"});
     view(mail);
     QVERIFY(gui().txtEmailViewer->toPlainText().contains("BEGIN PGP MESSAGE"));
-    view(mail);
-    QCOMPARE(gui().txtEmailViewer->toPlainText(), "");
     view(mail);
     QVERIFY(gui().txtEmailViewer->toPlainText().startsWith("The treasure lies here:"));
     QCOMPARE(firstPicture(gui().txtEmailViewer), QColor(Qt::yellow));
@@ -305,7 +312,7 @@ void Mails::theUnreadableLeavesNothingOfTheMailBefore() {
     const int locked = receive("bob@example.org", "Locked", "<encrypted>x", "2024_Mar_07_09:06");
     view(first);
     QCOMPARE(stored("moRStatus", first).toString(), "R");
-    DialogAnswers answers({"ok", "ok"});
+    DialogAnswers answers({"cancel", "cancel"});
     view(locked);
     QCOMPARE(gui().txtEmailViewer->toPlainText(), "");
     QCOMPARE(openObject(gui().stabEmailView), -1);

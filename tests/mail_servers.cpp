@@ -99,7 +99,7 @@ void MailServers::keepsMailOverImap() {
     QVERIFY(imap.fetch(uids[1]) == big);
     QCOMPARE(imap.fetchHeader("Message-ID")[uids[1]].trimmed(), QByteArray("Message-ID: <2@x>"));
     QVERIFY_EXCEPTION_THROWN(imap.fetch(uids[1] + 1), ImapClient::Refused);
-    imap.close();
+
     imap.logout();
 }
 

@@ -258,7 +258,7 @@ void Media::filmsOfPagesAreStored() {
 
 void Media::theQueuePlaysInTurn() {
     start();
-    w().ImportFiles({song, film}, false, false);
+    w().ImportFiles({song, film}, false, false, Root::New);
     gui().txtMovieStreamName->setText("Stream; live, now");
     gui().txtMovieStreamURL->setText("file://" + film);
     gui().btnMovieBookmark->click();
@@ -298,7 +298,7 @@ void Media::theQueuePlaysInTurn() {
 
 void Media::pausePauses() {
     start();
-    w().ImportFiles({song}, false, false);
+    w().ImportFiles({song}, false, false, Root::New);
     const int other = track("Other", read(song));
     gui().actionView->trigger();
     QTRY_VERIFY(w().VLCPlayer->position() > 0);
@@ -328,7 +328,7 @@ void Media::aStationBecomesTracks() {
     QVERIFY(list.open(QFile::WriteOnly));
     list.write("[playlist]\nTitle1=Radio <One>\nFile1=" + radio.address().toUtf8());
     list.close();
-    w().ImportFiles({list.fileName()}, false, false);
+    w().ImportFiles({list.fileName()}, false, false, Root::New);
     gui().actionView->trigger();
     QCOMPARE(gui().txtOnlineRadioStreamName->text(), "Radio <One>");
     const int station = openObject(gui().stabOnlineRadioStreams);

@@ -103,7 +103,7 @@ print(json.dumps({
 
 void Sending::arrivesWhole() {
     const QByteArray png = "\x89PNG\r\n\x1a\npicture", pdf = "%PDF-1.4 \xff", mp3 = "ID3\x04",
-                     invitation = "BEGIN:VCALENDAR\r\n";
+                     invitation = "BEGIN:VCALENDAR\r\nMETHOD:REPLY\r\n";
     {
         Database db(file);
         const auto add = [&](int id, const char *name, const char *format, const QByteArray &data, int owner = 2000) {
@@ -164,6 +164,7 @@ void Sending::arrivesWhole() {
     // The copy on the server is the same mail; the stored one counts as sent.
     QByteArray arrived = provider.mails("ben").last();
     arrived = arrived.mid(arrived.indexOf('\n') + 1).replace("\r\n", "\n");
+    QVERIFY(arrived.contains("method=REPLY"));
     QCOMPARE(provider.mails("anna", "SentByKavetta"), QList<QByteArray>{arrived});
     Database db(file);
     const Row row = db.row("select moMStatus, moDateSend from MailObj");

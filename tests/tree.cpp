@@ -136,6 +136,8 @@ private slots:
         add(Root::Documents, 1001, "Deleted meanwhile");
         add(Root::Documents, 1004, "Before");
         add(Root::New, 1005, "ERROR in message", Entry::Email);
+        add(Root::TimeItems, 1006, "Jan 5, Trip Requested by Ann", Entry::TimeItem);
+        db().insert("TIMObj", {{"timID", 1006}, {"timSubject", "Jan 7, Trip"}});
         KVTree::SaveTreeWidget(w());
         w().RecvMailStatTimer.start(1000000);
         QPixmap red(22, 22);
@@ -148,6 +150,7 @@ private slots:
         moved->setText(0, "Moved and renamed meanwhile");
         KVTree::SaveTreeWidget(w());                          // refused: the mail program writes the tree
         db().run("delete from TreeItems where tiID = 1005");  // this time the mail came
+        db().run("update TreeItems set tiDisplayName = 'Jan 7, Trip Requested by Ann' where tiID = 1006");
         db().insert("TreeItems", {{"tiID", 1003}, {"tiType", 2}, {"tiLevel", 1}, {"tiDisplayName", "New mail"}});
         w().RecvMailStatTimer.stop();
         KVTree::ReloadAfterMailRun(w());
@@ -157,6 +160,7 @@ private slots:
         QVERIFY(!tree().find(1002)->icon(0).isNull());
         QCOMPARE(parentOf(1004), "Written meanwhile");
         QVERIFY(!tree().find(1005));
+        QCOMPARE(tree().find(1006)->text(0), "Jan 7, Trip Requested by Ann");
         KVTree::SaveTreeWidget(w());
         DB::ReadInTreeWidget(w());
         QCOMPARE(lines().filter("meanwhile").size(), 2);

@@ -15,7 +15,7 @@ class TreeItems : public QObject, protected Program {
     Q_OBJECT
 
     ObjectTree &tree() { return *gui().tvKavetta; }
-    void choose(int DBID) { tree().setCurrentItem(tree().find(DBID)); }
+    void choose(int DBID) { click(tree().find(DBID)); }
     QTreeWidgetItem *add(int parent, int DBID, const QString &name, int type = Entry::Document) {
         return AddItemToTree(w(), tree().find(parent), DBID, name, type);
     }

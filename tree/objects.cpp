@@ -121,7 +121,7 @@ void KVObject::ViewSelected(KavettaM &w) {
     bool isNumber = false;
     const int type = hit->data(TypeRole).toInt(&isNumber);
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID)) {
-        gui.tvKavetta->setCurrentItem(item);
+        gui.tvKavetta->goTo(item);
         gui.tabMainL->setCurrentWidget(gui.tabTreeView);
     }
     GetDataForViewOrPlay(w, isNumber ? type : -1, DBID);
@@ -131,8 +131,9 @@ void KVObject::EditObj(KavettaM &w, bool AppendMode) {
     if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
     gui.tabMainR->setCurrentIndex(w.tabDocs);
-    const QTreeWidgetItem *item = gui.tvKavetta->currentItem();
+    QTreeWidgetItem *item = gui.tvKavetta->currentItem();
     if (!item || itemId(item) <= Root::New) return;
+    gui.tvKavetta->goTo(item);
     open(w, itemType(item), itemId(item), AppendMode ? &Opener::append : &Opener::edit);
 }
 

@@ -50,6 +50,31 @@ void showNew(KavettaM &w, const QVector<TreeRow> &rows) {
     if (!top.isEmpty()) tree.goTo(top.first());
 }
 
+bool KVTree::isFolder(const QTreeWidgetItem *item) {
+    if (isRoot(itemId(item)) || itemType(item) < 0) return true;
+    if (kindOf(itemType(item)).table != kindOf(Entry::Document).table) return false;
+    const auto picture = [](const QIcon &icon) {
+        return icon.pixmap(22, 22).toImage().convertToFormat(QImage::Format_ARGB32_Premultiplied);
+    };
+    return picture(item->icon(0)) == picture(icon("_folder.png"));
+}
+
+// Pages that hold others serve as folders too. Files are a part of them.
+static bool holdsOthers(const QTreeWidgetItem *item) {
+    if (kindOf(itemType(item)).table != kindOf(Entry::Document).table) return false;
+    for (int i = 0; i < item->childCount(); ++i)
+        if (kindOf(itemType(item->child(i))).table != kindOf(Entry::AnyFile).table) return true;
+    return false;
+}
+
+int placeForNew(KavettaM &w, int otherwise) {
+    const ObjectTree &tree = *w.KVGui.tvKavetta;
+    const QTreeWidgetItem *item = tree.currentItem();
+    if (!item) return otherwise;
+    const bool into = tree.isChosen() || KVTree::isFolder(item) || holdsOthers(item) || !item->parent();
+    return itemId(into ? item : item->parent());
+}
+
 int AddFileToTree(KavettaM &w, int parent, const QString &name, const QByteArray &data, const QString &IconFile) {
     const Format format = GetFormatType(name);
     Database db(w.DBName);
@@ -114,6 +139,20 @@ void KVTree::CheckTreeviewLog(KavettaM &w) {
     message(w, 3042);
 }
 
+// An appointment that its organizer has moved has a new name. One that the user has renamed meanwhile keeps his, which
+// is in the database, too.
+static void takeNewNames(Database &db, const QVector<TreeRow> &stored, QVector<TreeRow> &shown) {
+    QHash<int, QString> names;
+    for (const TreeRow &row : stored)
+        if (row.type == Entry::TimeItem && !names.contains(row.id)) names[row.id] = row.name;
+    for (TreeRow &row : shown) {
+        const QString name = names.take(row.id);
+        if (name.isEmpty() || name == row.name) continue;
+        const QString subject = db.value("select timSubject from TIMObj where timID=:id", {{"id", row.id}}).toString();
+        if (name.startsWith(subject) && !row.name.startsWith(subject)) row.name = name;
+    }
+}
+
 void KVTree::ReloadAfterMailRun(KavettaM &w) {
     Database db(w.DBName);
     QVector<TreeRow> rows = TravelDownRootTree(*w.KVGui.tvKavetta);
@@ -124,17 +163,20 @@ void KVTree::ReloadAfterMailRun(KavettaM &w) {
     QVector<int> above;
     QSet<int> known;  // to the mail program, or made meanwhile
     for (const Object &added : std::exchange(w.AddToTreeDelayed, {})) known << added.id;
-    for (const TreeRow &row : readTree(db)) {
+    const QVector<TreeRow> stored = readTree(db);
+    for (const TreeRow &row : stored) {
         above.resize(row.level);
         if (shown[row.id]-- <= 0 && !removed.contains(row.id))
             received.append({above.isEmpty() ? int(Root::New) : above.last(), row});
         above << row.id;
         known << row.id;
     }
-    QSet<int> settled;  // told of mails that could not be received, and now were
+    takeNewNames(db, stored, rows);
+    QSet<int> settled;  // told of mails that could not be received and now were, or days that a meeting has left
     for (const TreeRow &row : qAsConst(rows))
-        if (row.type == Entry::Email && !known.contains(row.id) &&
-            db.row("select 1 from MailObj where moID=:id", {{"id", row.id}}).isEmpty())
+        if ((row.type == Entry::Email || row.type == Entry::TimeItem) && !known.contains(row.id) &&
+            db.row("select 1 from MailObj where moID=:id union select 1 from TIMObj where timID=:id", {{"id", row.id}})
+                .isEmpty())
             settled << row.id;
     addBelow(rows, received);
     show(w, rows);
@@ -207,7 +249,7 @@ void KVTree::CollapseParent(KavettaM &w) {
     QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
     if (!item || !item->parent()) return;
     item->parent()->setExpanded(false);
-    w.KVGui.tvKavetta->setCurrentItem(item->parent());
+    w.KVGui.tvKavetta->goTo(item->parent());
 }
 
 void KVTree::CollapseAll(KavettaM &w) { w.KVGui.tvKavetta->collapseAll(); }
