@@ -33,6 +33,12 @@ QImage placeHolderImage();                       // stands for them until then
 
 // Whether the Return key picks a contact that the field offers: then it is told once more, with that one.
 bool picksContact(const QLineEdit *field);
+// What was typed there, or the first contact that the field offers when nobody is called so.
+QString meant(KavettaM &w, const QLineEdit *field);
+bool canGetMail(KavettaM &w, const QVector<Address> &people);  // tells the user who has no address
+
+// Whether objects of this type can be sent. Films are too large for any mailbox.
+bool isForMails(int EntryType);
 
 // Answering: a copy of the mail with all its files, which the user goes on to write
 int answer(KavettaM &w, int DBID, int parent, const QString &to, const QString &cc);  // its identifier, or -1
@@ -52,7 +58,8 @@ void followRuns(KavettaM &w);
 enum class Show { AllMonth, ToDay, DateSelected };
 void ShowInbox(KavettaM &w, Show days);
 void ShowOutbox(KavettaM &w, Show days);
-void emptyLists(KavettaM &w);    // after new mail has come
-void connectPages(KavettaM &w);  // keys and what follows a look at a page
+void emptyLists(KavettaM &w);     // after new mail has come
+void connectPages(KavettaM &w);   // keys and what follows a look at a page
+void takeMailLinks(KavettaM &w);  // "mailto:" begins a letter from now on
 
 }  // namespace Mail
