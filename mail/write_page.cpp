@@ -1,5 +1,6 @@
 // The page where a mail is written
 #include <QRegularExpression>
+#include <QStatusBar>
 #include <QTextDocumentFragment>
 
 #include "core/html.h"
@@ -292,12 +293,15 @@ std::optional<Mail::Saved> Mail::SaveEmail(KavettaM &w) {
         message(w, 3002);
         return {};
     }
+    Database db(w.DBName);
     // Whoever types an address and presses Send means it, also without the Return key.
-    if (!typedAddresses(gui.txtEmailSendTo->text()).isEmpty()) w.on_txtEmailSendTo_returnPressed();
-    if (!typedAddresses(gui.txtEmailSendCc->text()).isEmpty()) w.on_txtEmailSendCc_returnPressed();
+    const auto isMeant = [&](const QLineEdit *field) {
+        return !(field->isModified() ? findPeople(db, field->text()) : typedAddresses(field->text())).isEmpty();
+    };
+    if (isMeant(gui.txtEmailSendTo)) w.on_txtEmailSendTo_returnPressed();
+    if (isMeant(gui.txtEmailSendCc)) w.on_txtEmailSendCc_returnPressed();
     const QVector<Address> people = readAddresses(w.ComboBox2List(gui.cbxEmailSendTo));
     const Written mail = written(w);
-    Database db(w.DBName);
     QVector<Object> added;
     db.transaction([&] { store(w, db, DBID, ownerAmong(db, w, people, added), mail); });
     for (const Object &contact : added) showNew(w, contact, "_folder.png");
@@ -367,16 +371,15 @@ bool Mail::isForMails(int EntryType) {
 static void attach(KavettaM &w, int DBID) {
     const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
     QTreeWidgetItem *mail = KVTree::TreeViewNodeSearchByID(w, openObject(w.KVGui.stabEmailSend));
-    if (!item || !mail || item->parent() == mail) return;  // what was dropped on it is imported there
+    if (!item || !mail) return;
     const int type = itemType(item);
     if (DBID <= Root::New || !Mail::isForMails(type)) return message(w, 9130);
-    if (type == Entry::Email)
-        Mail::GetMailDataForEdit(w, DBID, true);
-    else if (kindOf(type).table == "DocObj")
-        Doc::GetDocDataForMailEdit(w, DBID);
-    else
-        CopyObject(w, mail, DBID, item->text(0), type);
     mail->setExpanded(true);
+    if (type == Entry::Email) return void(Mail::GetMailDataForEdit(w, DBID, true));
+    if (kindOf(type).table == "DocObj") return Doc::GetDocDataForMailEdit(w, DBID);
+    const QString name = item->text(0);
+    if (item->parent() != mail) CopyObject(w, mail, DBID, name, type);  // a file that was dropped is there already
+    w.statusBar()->showMessage(GetMsgText(3254).replace("_Name_", name), 8000);
 }
 
 void KavettaM::AddAsEmailAttachment() {

@@ -569,12 +569,21 @@ void Mails::readsPagesOfNewsletters() {
 
 void Mails::hugeMailsDontKeepTheUserWaiting() {
     start();
+    QImage photo(6000, 4000, QImage::Format_RGB32);
+    photo.fill(Qt::green);
+    QBuffer jpeg;
+    photo.save(&jpeg, "JPG");
+    const int album = receive("ann@example.org", "Huge", "", "2024_Mar_07_09:05");
+    const QString picture = "<img src=\"cid:" + QString::number(addFile(album, "Sea.png", jpeg.data())) + "\"";
+    QString pictures;
+    for (int i = 0; i < 1000; ++i) pictures += picture + (i % 2 ? "> " : QString(" width=%1> ").arg(40 + i));
+    db().run("update MailObj set moHTMLBody=:html where moID=:id", {{"html", pictures}, {"id", album}});
     showPage(w(), gui().stabEmailView);
     const QString words = "<p>" + QString("The quick brown fox jumps over the lazy dogs. ").repeated(20) + "</p>\n";
     const QString offer = "<table width=\"100%\"><tr class=\"a\"><td class=\"b\">An offer</td><td>x</td></tr></table>";
-    for (const QString &page : {words.repeated(5 * 1024 * 1024 / words.size()), offer.repeated(300),
+    for (const QString &page : {pictures, words.repeated(5 * 1024 * 1024 / words.size()), offer.repeated(300),
                                 offer.repeated(3000), QString("<table><tr><td>x").repeated(30)}) {
-        const int mail = receive("ann@example.org", "Huge", page, "2024_Mar_07_09:05");
+        const int mail = page == pictures ? album : receive("ann@example.org", "Huge", page, "2024_Mar_07_09:05");
         QElapsedTimer timer;
         timer.start();
         view(mail);
