@@ -44,7 +44,7 @@ void unfold(QTextTable &table) {
     QTextCursor place(table.document());
     place.setPosition(table.firstPosition() - 1);
     table.removeRows(0, table.rows());
-    place.insertText(QChar::LineSeparator + rows.join(QChar(QChar::LineSeparator)));
+    place.insertText(QChar(QChar::LineSeparator) + rows.join(QChar(QChar::LineSeparator)));
 }
 
 // Each paragraph would become a cell.
