@@ -87,6 +87,7 @@ const ShowsAll openItem(Entry::TimeItem, [](KavettaM &w) {
     if (!isChanged(w, gui.stabTIMCreateEdit)) return TIM::ShowTIM(w, item->timID);
     gui.stabTIMCreateEdit->setProperty(Stored, item->timDateSend);
     gui.txtTIMSubject->setText(item->timSubject);
+    gui.txtTIMLocation->setText(item->timLocation);
     enter(gui.dteTIMStarts, item->starts);
     enter(gui.dteTIMEnds, item->ends);
 });
@@ -232,7 +233,7 @@ void TIM::SaveTIM(KavettaM &w) {
     item.timSendByID = gui.cbxTIMSender->currentData(TypeRole).toString();
     item.timToList = w.ComboBox2List(gui.cbxTIMInvited);
     item.timDateSend = timeStamp(now);
-    item.timTextBody = gui.txtTIMEditor->toPlainText();
+    item.timTextBody = wordsOf(*gui.txtTIMEditor->document());
     item.timHTMLBody = gui.txtTIMEditor->document()->toHtml("utf-8");
     const QString password = encrypt ? Encrypt::passwordOf(w, DBID, Entry::TimeItem) : QString();
     if (encrypt) item.timTextBody = item.timHTMLBody = Encrypt::EncryptText(item.timHTMLBody, password);

@@ -4,6 +4,7 @@
 #include <QScrollBar>
 
 #include "core/kinds.h"
+#include "core/paths.h"
 #include "encryption/encryption.h"
 #include "mainwindow/messages.h"
 #include "tests/window.h"
@@ -211,6 +212,45 @@ private slots:
         emit offered->clicked(offered->model()->index(0, 0));
         QTRY_COMPARE(openObject(gui().stabDocView), idOf("Eggs"));
         QCOMPARE(gui().txtSearchFor->text(), QString());
+
+        // With the keys, too, it opens once: two editors on one file would undo each other's work.
+        const QString log = disk.filePath("opened"), file = disk.filePath("list.txt"), editor = disk.filePath("editor");
+        writeFile(file, "Milk");
+        writeFile(editor, "#!/bin/sh\necho once >> " + log.toUtf8());
+        QFile::setPermissions(editor, QFile::ReadOwner | QFile::ExeOwner);
+        gui().cbxOSEnvAppFileExtRelation->addItem(".txt -> " + editor);
+        w().ImportFiles({file}, false, false, Root::New);
+        gui().actionAddOrChangeTags->trigger();
+        type("shop");
+        QTest::keyClick(gui().txtTagMngrTag, Qt::Key_Return);
+        gui().btnTagMngrSave->click();
+        gui().txtSearchFor->setFocus();
+        QTest::keyClicks(gui().txtSearchFor, "shop");
+        offered = gui().txtSearchFor->completer()->popup();
+        QTRY_VERIFY(offered->isVisible());
+        QTest::keyClick(offered, Qt::Key_Down);
+        QTest::keyClick(offered, Qt::Key_Return);
+        QTRY_VERIFY(QFile::exists(log));
+        QTest::qWait(300);
+        QFile opened(log);
+        QVERIFY(opened.open(QFile::ReadOnly));
+        QCOMPARE(opened.readAll(), QByteArray("once\n"));
+    }
+
+    void noKeyIsLostAfterEscape() {
+        tree().setFocus();
+        QTest::keyClick(&tree(), Qt::Key_Escape);
+        gui().txtSearchFor->setFocus();
+        QTest::keyClicks(gui().txtSearchFor, "ben");
+        QCOMPARE(gui().txtSearchFor->text(), "ben");
+        QTest::keyClick(gui().txtSearchFor, Qt::Key_Escape);
+        QTest::keyClicks(gui().txtSearchFor, "1");
+        QCOMPARE(gui().txtSearchFor->text(), "ben1");
+        const bool preview = w().PreviewMode;
+        tree().setFocus();
+        QTest::keyClick(&tree(), Qt::Key_Escape);
+        QTest::keyClick(&tree(), Qt::Key_1);
+        QCOMPARE(w().PreviewMode, !preview);
     }
 
     void aFileThatTookItsPlaceStaysAsItIs() {

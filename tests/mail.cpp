@@ -24,6 +24,7 @@ class Mails : public QObject, protected Program {
 
 private slots:
     void whatIsWrittenIsThereAgain();
+    void aLetterKeepsItsAccount();
     void aSecretIsNeverStoredInTheClear();
     void readsWhatASenderHasLocked();
     void aStrangerSeesNoPictureOfTheUsers();
@@ -119,6 +120,7 @@ void Mails::whatIsWrittenIsThereAgain() {
         select(Root::Documents);  // only the page counts
         DialogAnswers answers({film.fileName()});
         gui().btnEmailAttach->click();
+        QCOMPARE(placeForNew(w()), int(Root::Documents));  // not below the mail
     }
     gui().btnSaveEmail->click();
     w().mcCompleter->setCompletionPrefix("Bob");
@@ -147,6 +149,51 @@ void Mails::whatIsWrittenIsThereAgain() {
     gui().actionEmailThis->trigger();
     QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "eve,eve@example.org");
     QCOMPARE(stored("moToList", openObject(gui().stabEmailSend)).toString(), "eve,eve@example.org");
+}
+
+void Mails::aLetterKeepsItsAccount() {
+    start();
+    int home;
+    {
+        Database database = db();
+        home = addAccount(database, "home@example.org");
+        addAccount(database, "work@example.org");
+    }
+    DB::ReadInMailAccounts(w());
+    const auto sender = [&] { return gui().cbxEmailSender->currentData(TypeRole).toString(); };
+    const auto write = [&](const QString &subject) {
+        DialogAnswers answers({subject});
+        gui().actionNewEmail->trigger();
+        return openObject(gui().stabEmailSend);
+    };
+    const int letter = write("From work");
+    QCOMPARE(sender(), "home@example.org");
+    gui().cbxEmailSender->setCurrentText("work");
+    QVERIFY(isChanged(w(), gui().stabEmailSend));
+    gui().txtEmailEditor->setHtml("<p>One <img src='data:,'>two</p>");
+    gui().btnSaveEmail->click();  // to nobody yet
+    QVERIFY(!isChanged(w(), gui().stabEmailSend));
+    QCOMPARE(stored("moTextBody", letter).toString(), "One two");
+
+    write("Next");
+    QCOMPARE(sender(), "home@example.org");
+    view(letter);
+    QCOMPARE(sender(), "work@example.org");
+    {
+        Database database = db();
+        removeAccount(database, home);
+    }
+    DB::ReadInMailAccounts(w());
+    QCOMPARE(sender(), "work@example.org");
+    view(write("Another"));
+    db().run("update MailObj set moSendByID='Home@example.org' where moID=:id", {{"id", letter}});
+    view(letter);
+    gui().txtEmailSendTo->setText("bob@example.org");
+    DialogAnswers answers({"ok"});
+    gui().btnSendEmail->click();
+    QVERIFY2(answers.said.value(0).startsWith("The account that this email"), qPrintable(answers.said.join("")));
+    gui().btnSaveEmail->click();
+    QCOMPARE(stored("moSendByID", letter).toString(), "Home@example.org");
 }
 
 void Mails::aSecretIsNeverStoredInTheClear() {
@@ -330,6 +377,9 @@ void Mails::listsByDayAndPerson() {
     gui().btnEmailInboxDelete->click();
     QVERIFY(!tell(gui().tvInbox).contains("Next day"));
     QVERIFY(!stored("moID", last).isValid());
+    view(anonymous);
+    gui().btnEmailViewDelete->click();
+    QVERIFY(!tell(gui().tvInbox).contains("From a scanner"));
 }
 
 void Mails::aProgramThatDiesLeavesTheWindowUsable() {
