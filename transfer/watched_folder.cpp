@@ -225,12 +225,14 @@ void recoverEdits(KavettaM &w) {
         if (QString::fromUtf8(mark.readAll()) != w.DBName) continue;
         for (const QFileInfo &file : QDir(folder.filePath()).entryInfoList(QDir::Files)) {
             const int DBID = markedObject(file.fileName());
-            if (isLeftover(file.fileName()) || (!DBID && file.fileName().startsWith("_tmpKV_"))) continue;
+            const bool isOurs = file.fileName().startsWith("_tmpKV_");
+            if (isLeftover(file.fileName())) continue;
+            if (isOurs && !DBID && !file.fileName().startsWith(recordingMark)) continue;
             if (DBID && !isEdited(w, DBID, file.filePath())) continue;
             const QString path = w.WatchDir + file.fileName();
             if (!QFile::rename(file.filePath(), path))
                 throw Failure(QString("What you saved in another program is still in %1.").arg(file.filePath()));
-            importWhenWritten(w, DBID ? setAside(path) : path);
+            importWhenWritten(w, isOurs ? setAside(path) : path);
         }
         QDir(folder.filePath()).removeRecursively();
     }
@@ -259,6 +261,14 @@ void watchExport(KavettaM &w, const QString &path, int DBID) {
 }
 
 void importWhenWritten(KavettaM &w, const QString &path) { w.FilesFromWatchDir[path] = {}; }
+
+QString storeLater(KavettaM &w, const QString &path) {
+    const QString there = w.WatchDir + QFileInfo(path).fileName();
+    if (there != path && !QFile::rename(path, there)) return path;
+    const QString file = setAside(there);
+    importWhenWritten(w, file);
+    return file;
+}
 
 void storeEditsOf(KavettaM &w, int DBID) {
     for (auto it = w.FilesFromWatchDir.begin(); it != w.FilesFromWatchDir.end(); ++it) {
