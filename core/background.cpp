@@ -59,3 +59,15 @@ bool isRunning(qint64 process) {
     return !status.open(QIODevice::ReadOnly) || !status.readAll().contains(") Z ");
 #endif
 }
+
+void endProcess(qint64 process) {
+    if (process <= 0) return;
+#ifdef Q_OS_WIN
+    if (const HANDLE handle = OpenProcess(PROCESS_TERMINATE, FALSE, DWORD(process))) {
+        TerminateProcess(handle, 1);
+        CloseHandle(handle);
+    }
+#else
+    kill(pid_t(process), SIGKILL);
+#endif
+}

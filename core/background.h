@@ -7,6 +7,7 @@
 // throws when it can't be started.
 qint64 startBackground(const QString &program, const QStringList &arguments);
 bool isRunning(qint64 process);
+void endProcess(qint64 process);  // at once, whatever it does
 
 // Programs are started with the variables that this one was started with. The media library wants the way through a
 // proxy in one of them, with its password, and that is nobody else's business.

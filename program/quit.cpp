@@ -11,19 +11,16 @@
 #include "mainwindow/web.h"
 #include "media/player.h"
 #include "media/recording.h"
+#include "transfer/downloads.h"
 #include "transfer/watched_folder.h"
 #include "tree/tree.h"
 
 static bool isBusy(const KavettaM &w) {
-    return w.SendMailStatTimer.isActive() || w.RecvMailStatTimer.isActive() || w.DownloadInProgress ||
-           w.flgImportDirIsRunning;
+    return w.SendMailStatTimer.isActive() || w.RecvMailStatTimer.isActive() || w.flgImportDirIsRunning;
 }
 
 static void clearWeb(const Ui_Kavetta &gui) {
-    for (QWebEngineView *view : webViews(gui)) {
-        view->stop();
-        view->load(QUrl("about:blank"));
-    }
+    for (QWebEngineView *view : webViews(gui)) view->load(QUrl("about:blank"));
     forgetVisits(gui);
 }
 
@@ -37,9 +34,14 @@ static bool SaveAndQuit(KavettaM &w) {
         }
         return false;
     }
+    if (w.Download) {
+        if (!ask(w, 3510)) return false;
+        if (w.Download) return w.Download->giveUp(), false;  // the window closes when the command has ended
+    }
     if (w.DBOpenWentFine) {
-        if (!mayLeaveAll(w) || !storeLastFiles(w)) return false;
+        if (!mayLeaveAll(w)) return false;
         if (w.RecordInProgress) w.RecordInProgress->stop();
+        if (!storeLastFiles(w)) return false;
         const PausedTimers pause(w);
         try {
             KVTree::SaveTreeWidget(w);
