@@ -311,11 +311,12 @@ void recoverEdits(KavettaM &w) {
             const QString file = files.next(), name = files.fileName();
             const int DBID = markedObject(name);
             // What was encrypted lies here in the clear, and no edit of it is to be kept.
-            const bool isWork = DBID || !(isLeftover(name) || name.startsWith("_tmpKV_"));
+            const bool isMarked = DBID || name.startsWith(recordingMark);
+            const bool isWork = isMarked || !(isLeftover(name) || name.startsWith("_tmpKV_"));
             if (!isWork || (isOurs && DBID && !isEdited(w, DBID, file))) {
                 QFile::remove(file);
             } else if (isOurs) {
-                const QString path = freePath(w.WatchDir, DBID ? name.section('_', 3) : name);
+                const QString path = freePath(w.WatchDir, isMarked ? name.section('_', 3) : name);
                 if (!QFile::rename(file, path))
                     throw Failure(QString("What you saved in another program is still in %1.").arg(file));
                 importWhenWritten(w, path);
@@ -358,6 +359,14 @@ void watchExport(KavettaM &w, const QString &path, int DBID) {
 }
 
 void importWhenWritten(KavettaM &w, const QString &path) { w.FilesFromWatchDir[path] = {.isOurs = true}; }
+
+QString storeLater(KavettaM &w, const QString &path) {
+    const QString there = w.WatchDir + QFileInfo(path).fileName();
+    if (there != path && !QFile::rename(path, there)) return path;
+    const QString file = setAside(there);
+    importWhenWritten(w, file);
+    return file;
+}
 
 void storeEditsOf(KavettaM &w, int DBID) {
     for (auto it = w.FilesFromWatchDir.begin(); it != w.FilesFromWatchDir.end(); ++it) {
