@@ -279,7 +279,7 @@ void Media::filmsOfPagesAreStored() {
 
 void Media::aFilmPlaysAgain() {
     start();
-    w().ImportFiles({film}, false, false);
+    w().ImportFiles({film}, false, false, Root::New);
     QCOMPARE(db().value("select voDisplayName from VideoObj"), "film.mp4");
     gui().actionView->trigger();
     for (int times = 0; times < 2; ++times) {
