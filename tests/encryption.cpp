@@ -148,7 +148,7 @@ void Encryption::whatIsSavedAgainKeepsItsPassword() {
                                   : KVObject::GetDataForViewOrPlay(w(), page.type, page.DBID);
         if (page.type == Entry::Note) KVObject::EditObj(w(), false);
         page.editor->append("and 2 west");
-        page.save ? page.save->click() : Mail::keep(w());
+        page.save ? page.save->click() : void(Mail::SaveEmail(w()));
         const QByteArray stored = db().value(page.stored, {{"id", page.DBID}}).toByteArray();
         QVERIFY2(opened(stored).contains("2 west"), page.stored);
     }
