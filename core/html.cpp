@@ -356,10 +356,12 @@ QString withTags(const QString &html, const std::function<void(QString &tag)> &c
     return result + html.midRef(done);
 }
 
+QString wordsOf(const QTextDocument &page) { return page.toPlainText().remove(QChar::ObjectReplacementCharacter); }
+
 QString wordsOf(const QString &html) {
     QTextDocument page;
     page.setHtml(tamed(html, Pictures::None));
-    return page.toPlainText();
+    return wordsOf(page);
 }
 
 QString tipOf(const QString &html) {

@@ -59,14 +59,21 @@ QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, in
         if (!copyRow(db, kind, id, copy, parent))
             throw Failure("Nothing is stored behind \"" + name + "\", so there is nothing to copy.");
         QHash<int, int> newIDs;
-        if (kind.ownsFiles)
-            for (const Row &file : db.rows(
-                     "select binID, binType, binDisplayName from binObj where binBelongsToID = :id", {{"id", id}})) {
+        const auto copyOwned = [&](const Kind &owned, const QString &which) {
+            const QString columns = owned.key + ", " + owned.type + ", " + owned.names.first();
+            const QString sql = "select " + columns + " from " + owned.table + " where " + which;
+            for (const Row &file : db.rows(sql, {{"id", id}})) {
                 const int fileID = file[0].toInt(), newID = SetIDToUse(db);
-                copyRow(db, kindOf(Entry::AnyFile), fileID, newID, copy);
+                copyRow(db, owned, fileID, newID, copy);
                 copies << Copy{{newID, copy, file[1].toInt(), file[2].toString()}, fileID};
                 newIDs[fileID] = newID;
             }
+        };
+        if (kind.ownsFiles) copyOwned(kindOf(Entry::AnyFile), "binBelongsToID = :id");
+        // Voice messages that came with a mail are often stored as if nobody owned them, but hang below it.
+        if (type == Entry::Email)
+            copyOwned(kindOf(Entry::Track), "toBelongsToID = :id or toBelongsToID = " + QString::number(Root::Tracks) +
+                                                " and toID in (select tiID from TreeItems where tiBelongsToID = :id)");
         for (const Copy &made : copies) journal(db, made);
         if (newIDs.isEmpty()) return copies;
         const QString where = " where " + kind.key + " = :copy";
@@ -91,21 +98,6 @@ static QString idSet(Database &db, const QString &name, const QSet<int> &ids) {
 
 QSet<int> removeObjects(Database &db, const QVector<Object> &objects, const std::function<int(int)> &newOwner) {
     return db.transaction([&] {
-        // What has a new place belongs there from now on.
-        const auto ownedBy = [&](const QSet<int> &owners, const Kind &kind) {
-            QSet<int> owned;
-            const QString sql = QString("select %1 from %2 where %3 in ").arg(kind.key, kind.table, kind.owner);
-            for (const Row &row : db.rows(sql + idSet(db, "Owners", owners))) {
-                const int id = row[0].toInt();
-                if (const int owner = newOwner(id))
-                    db.run(QString("update %1 set %2 = :owner where %3 = :id").arg(kind.table, kind.owner, kind.key),
-                           {{"owner", owner}, {"id", id}});
-                else
-                    owned << id;
-            }
-            return owned;
-        };
-
         QHash<QString, QSet<int>> byTable;
         QSet<int> fileOwners;
         for (const Object &object : objects) {
@@ -113,10 +105,26 @@ QSet<int> removeObjects(Database &db, const QVector<Object> &objects, const std:
             byTable[kind.table] << object.id;
             if (kind.ownsFiles) fileOwners << object.id;
         }
+        const auto ownedBy = [&](const QSet<int> &owners, const Kind &kind) {
+            const QString sql = QString("select %1 from %2 where %3 in ").arg(kind.key, kind.table, kind.owner);
+            QSet<int> owned;
+            for (const Row &row : db.rows(sql + idSet(db, "Owners", owners))) owned << row[0].toInt();
+            return owned - byTable.value(kind.table);
+        };
+        const auto give = [&](int id, const Kind &kind, int owner) {
+            db.run(QString("update %1 set %2 = :owner where %3 = :id").arg(kind.table, kind.owner, kind.key),
+                   {{"owner", owner}, {"id", id}});
+        };
         const Kind &contacts = kindOf(Entry::Contact), &mails = kindOf(Entry::Email), &files = kindOf(Entry::AnyFile);
-        const QSet<int> ownMails = ownedBy(byTable.value(contacts.table), mails);
-        byTable[mails.table] += ownMails;
-        byTable[files.table] += ownedBy(fileOwners + ownMails, files);
+        for (int mail : ownedBy(byTable.value(contacts.table), mails)) {
+            const int owner = newOwner(mail);
+            give(mail, mails, owner ? owner : int(Root::Contacts));
+        }
+        for (int file : ownedBy(fileOwners, files))
+            if (const int owner = newOwner(file))
+                give(file, files, owner);
+            else
+                byTable[files.table] << file;
 
         QSet<int> removed;
         for (const Kind &kind : allKinds()) {

@@ -8,19 +8,21 @@
 #include "encryption/encryption.h"
 #include "mainwindow/kavettam.h"
 
-void Image::InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocument *document) {
+void Image::InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocument *document, qint64 mostPixels) {
     Database db(w.DBName);
     auto onFailure = Decrypt::OnFailure::Ask;  // once for a page, however many pictures it has
     for (const QString &CID : CIDList) {
         const Row row = db.row("select binFormatType, binData from binObj where binID=:CID limit 1", {{"CID", CID}});
         if (row.isEmpty()) continue;
         const QString format = row[0].toString();
-        const QStringList shown = {"png", "tif", "jpg", "jpeg", "gif"};
+        const QStringList shown = {"png", "tif", "jpg", "jpeg", "gif", "bmp"};
         if (std::none_of(shown.begin(), shown.end(), [&](const QString &kind) { return format.indexOf(kind, 2) > 1; }))
             continue;
         const auto data = Decrypt::DecryptData(w, row[1].toByteArray(), onFailure);
         if (!data) onFailure = Decrypt::OnFailure::Silent;
         const QImage image = decodePicture(data.value_or(QByteArray()), widestInText);
+        mostPixels -= qint64(image.width()) * image.height();
+        if (mostPixels < 0) return;
         if (!image.isNull()) document->addResource(QTextDocument::ImageResource, QUrl("cid:" + CID), image);
     }
 }

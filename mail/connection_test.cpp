@@ -67,7 +67,7 @@ bool passes(KavettaM &w, int failureMessage, const QString &host, const std::fun
 }  // namespace
 
 void KavettaM::on_btnTestMailConnection_clicked(bool) {
-    const int tested = openObject(KVGui.stabSetupEmailAccounts);
+    if (openObject(KVGui.stabSetupEmailAccounts) < 0) return message(*this, 3002);
     MailAccount::SaveMailAccount(*this);
     statusBar()->clearMessage();
     message(*this, 3005);
@@ -78,10 +78,6 @@ void KavettaM::on_btnTestMailConnection_clicked(bool) {
             message(*this, 3007);
         }
     }
-    // Saving has closed the account, but whoever tests it goes on with it.
-    QComboBox *accounts = KVGui.cbxEmailAccountsSelectID;
-    if (tested > 0) accounts->setCurrentIndex(accounts->findData(tested));
-    GetMailAccount();
 }
 
 bool KavettaM::TestSMTPConnection() {

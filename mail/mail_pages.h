@@ -7,7 +7,6 @@
 #include "mail/addresses.h"
 
 class KavettaM;
-class QLineEdit;
 class QTreeWidgetItem;
 
 // The mail pages of the window: writing, reading, answering and the two lists. The records are in mail/mails.h.
@@ -24,7 +23,6 @@ struct Saved {
     QString subject;
 };
 std::optional<Saved> SaveEmail(KavettaM &w);  // with a contact for everybody it goes to
-void keep(KavettaM &w);                       // stores it as it is, also when there is nobody to send it to
 
 // Reading
 bool GetMailDataForView(KavettaM &w, int DBID);
@@ -32,8 +30,12 @@ QString GetMailDataOnly(KavettaM &w, int DBID);  // its text as HTML
 void GetImagesForEmail(KavettaM &w);             // those that lie on web servers, for the mail that is shown
 QImage placeHolderImage();                       // stands for them until then
 
-// Whether the Return key picks a contact that the field offers: then it is told once more, with that one.
-bool picksContact(const QLineEdit *field);
+// What was typed there, or the first contact that the field offers when nobody is called so.
+QString meant(KavettaM &w, const QLineEdit *field);
+bool canGetMail(KavettaM &w, const QVector<Address> &people);  // tells the user who has no address
+
+// Whether objects of this type can be sent. Films are too large for any mailbox.
+bool isForMails(int EntryType);
 
 // Answering: a copy of the mail with all its files, which the user goes on to write
 int answer(KavettaM &w, int DBID, int parent, const QString &to, const QString &cc);  // its identifier, or -1
@@ -44,16 +46,17 @@ void EmailThis(KavettaM &w, QTreeWidgetItem *item);  // an object of the tree, t
 // Sending and receiving: programs of their own do it, and the window looks every few seconds how far they are.
 void SendMail(KavettaM &w, int DBID);
 void ReceiveMail(KavettaM &w);
-// After a crash they may still be at work, or have ended without the window: looked for before the tree is read, and
-// then followed like others.
-void findRuns(KavettaM &w);
-void followRuns(KavettaM &w);
+// After a crash they may still be at work, or have ended without the window. They are followed like others.
+void findReceiving(KavettaM &w);  // before the tree is read
+void followReceiving(KavettaM &w);
+void followSending(KavettaM &w);  // once the tree is up to date
 
 // The lists
 enum class Show { AllMonth, ToDay, DateSelected };
 void ShowInbox(KavettaM &w, Show days);
 void ShowOutbox(KavettaM &w, Show days);
-void emptyLists(KavettaM &w);    // after new mail has come
-void connectPages(KavettaM &w);  // keys and what follows a look at a page
+void emptyLists(KavettaM &w);     // after new mail has come
+void connectPages(KavettaM &w);   // keys and what follows a look at a page
+void takeMailLinks(KavettaM &w);  // "mailto:" begins a letter from now on
 
 }  // namespace Mail

@@ -83,7 +83,7 @@ bool askPassword(KavettaM &w, Account &account, MailServer &server) {
 
 // The mail on its way: a window that comes after a crash must know it, too. 0 for none
 int mailOnItsWay(Database &db) {
-    createTable(db, "MsgIDs");
+    if (!db.hasTable("MsgIDs")) return 0;
     return db.value("select MessgeID from MsgIDs where kvMsgID = 'sending'").toInt();
 }
 void setMailOnItsWay(Database &db, int DBID) {
@@ -101,24 +101,32 @@ bool isBelow(const QTreeWidgetItem *item, const QTreeWidgetItem *other) {
 
 }  // namespace
 
-void Mail::findRuns(KavettaM &w) {
+void Mail::findReceiving(KavettaM &w) {
     w.RecvMailProcess = processAtWork(w.DBName, "Taskrecv");
-    w.SendMailProcess = processAtWork(w.DBName, "Tasksend");
     Database db(w.DBName);
     if (!w.RecvMailProcess && !hasEnded(statusIn(db, "ReceiveMail"))) Received::hangMissingItems(db);
 }
 
-void Mail::followRuns(KavettaM &w) {
-    if (w.RecvMailProcess) w.RecvMailStatTimer.start();
+void Mail::followReceiving(KavettaM &w) {
+    if (!w.RecvMailProcess) return;
+    w.RecvMailStatTimer.start();
+    showProgress(w.KVGui.pbarEmailRecvStatus, 0, 0, -1);
+    w.ReceiveMailStatus();
+}
+
+void Mail::followSending(KavettaM &w) {
     Database db(w.DBName);
     const int DBID = mailOnItsWay(db);
     if (!DBID) return;
     w.RepositionID = DBID;
+    w.SendMailProcess = processAtWork(w.DBName, "Tasksend");
     w.SendMailStatTimer.start();
     w.SendMailStatus();
     QString status = w.KVGui.pbarEmailSendStatus->format();
-    const bool failed = !w.SendMailStatTimer.isActive() && status.contains("ERROR!!:");
-    if (failed) messageHtml(w, status.remove("ERROR!!: ").toHtmlEscaped());  // which nobody has read yet
+    if (w.SendMailStatTimer.isActive() || !status.contains("ERROR!!:")) return;
+    const QString subject = db.value("select moSubject from MailObj where moID=:id", {{"id", DBID}}).toString();
+    messageHtml(w, "<b>\u201c" + subject.toHtmlEscaped() + "\u201d</b><br>" +
+                       status.remove("ERROR!!: ").toHtmlEscaped());  // which nobody has read yet
 }
 
 void Mail::SendMail(KavettaM &w, int DBID) {
@@ -136,8 +144,8 @@ void Mail::SendMail(KavettaM &w, int DBID) {
     Encrypt::EncryptForOthers(w, DBID);
     const QString begins = "Preparing mail and possible attachments";
     setStatus(w, "SendMail", begins);
-    w.SendMailProcess = startBackground("Tasksend", {w.DBName, account->address, QString::number(DBID)});
     setMailOnItsWay(db, DBID);
+    w.SendMailProcess = startBackground("Tasksend", {w.DBName, account->address, QString::number(DBID)});
     w.RepositionID = DBID;
     w.SendMailStatTimer.start();
     gui.pbarEmailSendStatus->setFormat(begins);
@@ -168,7 +176,8 @@ void Mail::ReceiveMail(KavettaM &w) {
 
 void KavettaM::SendMailStatus() {
     if (!DBOpenWentFine) return;
-    const QString status = statusOf(*this, "SendMail", SendMailProcess);
+    const QStringList told = statusOf(*this, "SendMail", SendMailProcess).split('\n');
+    const QString status = told.first();
     if (status.isEmpty()) return;
     QProgressBar *bar = KVGui.pbarEmailSendStatus;
     bar->setMinimum(0);
@@ -185,6 +194,9 @@ void KavettaM::SendMailStatus() {
     if (openObject(KVGui.stabEmailSend) == RepositionID) KVGui.btnSendEmail->setText("Resend");
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(*this, RepositionID))
         item->setIcon(0, KVTree::icon("_emailsent.png"));
+    QStringList refused;
+    for (const QString &person : told.mid(1)) refused << person.toHtmlEscaped();
+    if (!refused.isEmpty()) messageHtml(*this, GetMsgHTML(3251) + firstLines(refused));
 }
 
 // A sent mail goes to the person who got it.
@@ -231,6 +243,7 @@ void KavettaM::ReceiveMailStatus() {
 void KavettaM::on_btnSendEmail_clicked(bool) {
     if (openObject(KVGui.stabEmailSend) < 0) return message(*this, 3002);
     if (KVGui.cbxEmailSender->count() == 0) return message(*this, 3003);
+    if (KVGui.cbxEmailSender->currentIndex() < 0) return message(*this, 3250);
     for (QLineEdit *people : {KVGui.txtEmailSendTo, KVGui.txtEmailSendCc}) {
         if (!people->isModified()) continue;
         emit people->returnPressed();
@@ -240,6 +253,10 @@ void KavettaM::on_btnSendEmail_clicked(bool) {
     }
     const auto saved = Mail::SaveEmail(*this);
     if (!saved) return;
+    if (KVGui.cbxEmailSendTo->count() == 0) {
+        message(*this, 3004);
+        return KVGui.txtEmailSendTo->setFocus();
+    }
     if (!saved->subject.isEmpty()) return Mail::SendMail(*this, saved->DBID);
     KVGui.txtEmailSendSubject->setFocus();
     statusBar()->showMessage("Type a subject, then send the email.", 5000);

@@ -32,7 +32,8 @@ std::optional<Account> senderOf(Database &db, int moID) {
     return id.isValid() ? readAccount(db, id.toInt()) : std::nullopt;
 }
 
-void overSmtp(const Account &account, const Outgoing &mail) {
+// Gives whom the server refused.
+QStringList overSmtp(const Account &account, const Outgoing &mail) {
     const auto connect = [&](LineClient::Security security) {
         return std::make_unique<SmtpClient>(account.smtp.name, account.smtp.port, security);
     };
@@ -49,8 +50,9 @@ void overSmtp(const Account &account, const Outgoing &mail) {
         smtp->ehlo(account.smtp.name);
     }
     smtp->login(account.smtp.login, account.smtp.password);
-    smtp->send(mail.sender, mail.recipients, mail.message);
+    const QStringList refused = smtp->send(mail.sender, mail.recipients, mail.message);
     smtp->quit();
+    return refused;
 }
 
 void keepCopy(const Account &account, const QByteArray &message) {
@@ -67,7 +69,7 @@ void keepCopy(const Account &account, const QByteArray &message) {
     imap.logout();
 }
 
-// Gives the final text.
+// Gives the final text. Its further lines tell who did not get the mail, and why.
 QString send(Database &db, int moID, const QString &started) {
     if (db.row("select moID from MailObj where moID = :id", {{"id", moID}}).isEmpty())
         return "ERROR!!: Message to send could not be found anymore";
@@ -77,23 +79,28 @@ QString send(Database &db, int moID, const QString &started) {
     report(db, "Sending message....");
 
     const auto said = [](const QString &what) { return what.left(64).remove("{u'").remove('\''); };
-    QString sent;
+    QStringList refused;
     try {
-        overSmtp(*account, mail);
-        sent = "Sent, but not marked so: ";
+        refused = overSmtp(*account, mail);
+    } catch (const std::exception &failure) {
+        return "ERROR!!: on connection or recipient " + said(failure.what());
+    }
+    try {
         insist([&] {
             db.run("update MailObj set moMStatus = 'S', moDateSend = :date where moID = :id",
                    {{"date", started}, {"id", moID}});
         });
     } catch (const std::exception &failure) {
-        return "ERROR!!: on connection or recipient " + said(sent + failure.what());
+        return "ERROR!!: The message has been sent, but could not be marked so. " + QString::fromUtf8(failure.what());
     }
+    QString end = "OK!!: message has been sent";
+    if (!refused.isEmpty()) end += ", but not to everybody";
     try {
         keepCopy(*account, mail.message);
     } catch (const std::exception &failure) {  // no reason to send it again
-        return "OK!!: message has been sent, but the server kept no copy: " + said(failure.what());
+        end += ", but the server kept no copy: " + said(failure.what());
     }
-    return "OK!!: message has been sent";
+    return (QStringList(end) + refused).join('\n');
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 // The page where a mail is written
 #include <QRegularExpression>
+#include <QStatusBar>
 #include <QTextDocumentFragment>
 
 #include "core/html.h"
@@ -27,12 +28,21 @@
 #include "tree/removal.h"
 #include "tree/tree.h"
 
+static void attach(KavettaM &w, int DBID);
+
 static const HoldsObject writing([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabEmailSend,
             .editor = gui.txtEmailEditor,
             .title = gui.txtEmailSendSubject,
-            .save = [](KavettaM &w) { Mail::keep(w); },
-            .besides = {gui.txtEmailSendTo, gui.txtEmailSendCc, gui.cbxEmailSender},
+            .save =
+                [](KavettaM &w) {
+                    if (openObject(w.KVGui.stabEmailSend) < 0)
+                        Mail::CreateNewEmail(w);
+                    else
+                        Mail::SaveEmail(w);
+                },
+            .attach = attach,
+            .besides = {gui.txtEmailSendTo, gui.txtEmailSendCc},
             .lists = {gui.cbxEmailSendTo, gui.cbxEmailSendCc}};
 });
 
@@ -51,6 +61,15 @@ void prepare(const Ui_Kavetta &gui) {
 void fillPeople(KavettaM &w, QComboBox *box, const QVector<Address> &people) {
     box->clear();
     if (!people.isEmpty()) w.ComboBoxFill(box, writeAddresses(people));
+}
+
+// A letter that was begun leaves from the account that it was written with. When that is gone, the user chooses another
+// one. What is new leaves from the account that the old mail came to.
+void chooseSender(const Ui_Kavetta &gui, const MailRecord &mail) {
+    const bool isBegun = !mail.isReceived() && !mail.moSendByID.isEmpty();
+    const QString address = (isBegun ? mail.moSendByID : mail.moReceivedByID).trimmed();
+    const int account = gui.cbxEmailSender->findData(address, TypeRole, Qt::MatchFixedString);
+    gui.cbxEmailSender->setCurrentIndex(isBegun ? account : qMax(0, account));
 }
 
 // A stranger's mail may name any picture of the user's, which an answer would then send. Qt's own HTML spells every
@@ -90,7 +109,7 @@ void givePictures(KavettaM &w, const QString &html) {
     const QImage placeHolder = Mail::placeHolderImage();
     for (const Mail::RemoteImage &image : Mail::remoteImages(html))
         document->addResource(QTextDocument::ImageResource, QUrl(image.address), placeHolder);
-    Image::InsertAsResource(w, ScanForCIDs(html), document);
+    Image::InsertAsResource(w, ScanForCIDs(html), document, Image::mostPixelsInMail);
 }
 
 void setText(KavettaM &w, const Text &text) {
@@ -130,6 +149,7 @@ void showMail(KavettaM &w, const MailRecord &mail, const Text &text) {
     gui.txtEmailSendCc->clear();
     fillPeople(w, gui.cbxEmailSendTo, readAddresses(mail.moToList));
     fillPeople(w, gui.cbxEmailSendCc, readAddresses(mail.moCcList));
+    chooseSender(gui, mail);
     gui.chkEmailSendEncrypt->setChecked(text.encrypted);
     setText(w, text);
 }
@@ -144,15 +164,16 @@ Written written(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     const QTextDocument *document = gui.txtEmailEditor->document();
     const QString html = document->toHtml("utf-8");
-    if (!gui.chkEmailSendEncrypt->isChecked()) return {html, document->toPlainText(), html.size()};
+    if (!gui.chkEmailSendEncrypt->isChecked()) return {html, wordsOf(*document), html.size()};
     const QString password = Encrypt::passwordOf(w, openObject(gui.stabEmailSend), Entry::Email),
                   secret = Encrypt::EncryptText(html, password);
     return {secret, secret, html.size(), password};
 }
 
+// A letter to nobody keeps its owner, and one whose account is gone its sender.
 void store(KavettaM &w, Database &db, int DBID, int owner, const Written &mail) {
     const Ui_Kavetta &gui = w.KVGui;
-    const QString sender = gui.cbxEmailSender->currentData(TypeRole).toString().toLower().trimmed();
+    const QString sender = gui.cbxEmailSender->currentData(TypeRole).toString();
     const QString subject = gui.txtEmailSendSubject->text();
     const QString to = w.ComboBox2List(gui.cbxEmailSendTo), cc = w.ComboBox2List(gui.cbxEmailSendCc);
     const QString from = gui.cbxEmailSender->currentText().trimmed() + " <" + sender + ">";
@@ -160,9 +181,11 @@ void store(KavettaM &w, Database &db, int DBID, int owner, const Written &mail) 
     message.add("Subject", subject).add("From", from).add("To", to);
     message.parts << textPart("plain", mail.text) << textPart("html", mail.html);
     const int changed = db.run(
-        "update MailObj set moType=2, moBelongsToID=:owner, moSizeExclAttachments=:size, moSizeInclAttachments=:size, "
+        "update MailObj set moType=2, moBelongsToID=iif(:owner, :owner, moBelongsToID), moSizeExclAttachments=:size, "
+        "moSizeInclAttachments=:size, "
         "monofAttachments=0, moMsgID='', moRStatus='', moMStatus='N', moDisplayName=:subject, moSubject=:subject, "
-        "moDateSend='', moDateReceived='', moToList=:to, moCcList=:cc, moSendByID=:sender, moReceivedByID=:first, "
+        "moDateSend='', moDateReceived='', moToList=:to, moCcList=:cc, "
+        "moSendByID=iif(:sender='' and moMStatus!='R', moSendByID, :sender), moReceivedByID=:first, "
         "moAttachmentIDs='0', moBodyFormat='emailhtml', moTextBody=:text, moHTMLBody=:html, moData=:data "
         "where moID=:DBID",
         {{"owner", owner},
@@ -180,20 +203,9 @@ void store(KavettaM &w, Database &db, int DBID, int owner, const Written &mail) 
         throw Failure("This email is no longer in the database, so it was not saved. Copy its text into a new email.");
 }
 
-// Once the row is stored. False when some files could not be encrypted.
-bool finishSaving(KavettaM &w, int DBID, const Written &mail) {
-    const Ui_Kavetta &gui = w.KVGui;
-    setOpenObject(gui.stabEmailSend, DBID);
-    if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID))
-        item->setText(0, gui.txtEmailSendSubject->text().isEmpty() ? "Untitled" : gui.txtEmailSendSubject->text());
-    if (mail.password.isEmpty() || Encrypt::EncryptTreeItem(w, DBID, Entry::Email, mail.password)) return true;
-    message(w, 3023);
-    return false;
-}
-
-// Everybody who gets the mail is in the address book and in the tree. Gives the contact of the last one.
+// Everybody who gets the mail is in the address book and in the tree. Gives the contact of the last one, 0 for nobody.
 int ownerAmong(Database &db, KavettaM &w, const QVector<Address> &people, QVector<Object> &added) {
-    int owner = Root::Contacts;
+    int owner = 0;
     for (const Address &person : people) {
         const auto known = GetContactByEmailAddress(db, person.address);
         if (known) {
@@ -235,6 +247,7 @@ int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, const QVec
     gui.txtEmailSendSubject->setText(NameSanatize(*subject));
     gui.txtEmailEditor->setAcceptRichText(true);
     fillPeople(w, gui.cbxEmailSendTo, to);
+    if (!begun) gui.cbxEmailSender->setCurrentIndex(0);  // the default account
     Database db(w.DBName);
     const QString html = gui.txtEmailEditor->toHtml();
     const Object mail =
@@ -246,7 +259,7 @@ int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, const QVec
                    {"moToList", writeAddresses(to)},
                    {"moAttachmentIDs", "0"},
                    {"moBodyFormat", "emailhtml"},
-                   {"moTextBody", gui.txtEmailEditor->toPlainText()},
+                   {"moTextBody", wordsOf(*gui.txtEmailEditor->document())},
                    {"moHTMLBody", html}});
     gui.tvKavetta->goTo(showNew(w, mail, "_email.png"));
     setOpenObject(gui.stabEmailSend, mail.id);
@@ -280,34 +293,28 @@ std::optional<Mail::Saved> Mail::SaveEmail(KavettaM &w) {
         message(w, 3002);
         return {};
     }
-    // Whoever types an address and presses Send means it, also without the Return key.
-    if (!typedAddresses(gui.txtEmailSendTo->text()).isEmpty()) w.on_txtEmailSendTo_returnPressed();
-    if (!typedAddresses(gui.txtEmailSendCc->text()).isEmpty()) w.on_txtEmailSendCc_returnPressed();
-    const QVector<Address> people = readAddresses(w.ComboBox2List(gui.cbxEmailSendTo));
-    if (people.isEmpty()) {
-        message(w, 3004);
-        gui.txtEmailSendTo->setFocus();
-        return {};
-    }
-    const Written mail = written(w);
     Database db(w.DBName);
+    // Whoever types an address and presses Send means it, also without the Return key.
+    const auto isMeant = [&](const QLineEdit *field) {
+        return !(field->isModified() ? findPeople(db, field->text()) : typedAddresses(field->text())).isEmpty();
+    };
+    if (isMeant(gui.txtEmailSendTo)) w.on_txtEmailSendTo_returnPressed();
+    if (isMeant(gui.txtEmailSendCc)) w.on_txtEmailSendCc_returnPressed();
+    const QVector<Address> people = readAddresses(w.ComboBox2List(gui.cbxEmailSendTo));
+    const Written mail = written(w);
     QVector<Object> added;
     db.transaction([&] { store(w, db, DBID, ownerAmong(db, w, people, added), mail); });
     for (const Object &contact : added) showNew(w, contact, "_folder.png");
     if (!added.isEmpty()) DB::ReadInMailContacts(w);  // the next mail offers them
-    if (!finishSaving(w, DBID, mail)) return {};
-    return Saved{DBID, gui.txtEmailSendSubject->text()};
-}
-
-void Mail::keep(KavettaM &w) {
-    const Ui_Kavetta &gui = w.KVGui;
-    const int DBID = openObject(gui.stabEmailSend);
-    if (DBID <= Root::New) return void(CreateNewEmail(w));
-    const Written mail = written(w);
-    Database db(w.DBName);
-    const int owner = db.value("select moBelongsToID from MailObj where moID=:DBID", {{"DBID", DBID}}).toInt();
-    store(w, db, DBID, owner, mail);
-    finishSaving(w, DBID, mail);
+    setOpenObject(gui.stabEmailSend, DBID);
+    const QString subject = gui.txtEmailSendSubject->text(), name = subject.isEmpty() ? "Untitled" : subject;
+    if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID)) item->setText(0, name);
+    if (!mail.password.isEmpty() && !Encrypt::EncryptTreeItem(w, DBID, Entry::Email, mail.password)) {
+        message(w, 3023);  // its files
+        return {};
+    }
+    tellSaved(w, name);
+    return Saved{DBID, subject};
 }
 
 // Who wrote the mail to whom, above its text; the user writes above that.
@@ -346,7 +353,7 @@ int Mail::answer(KavettaM &w, int DBID, int parent, const QString &to, const QSt
     mail->moCcList = cc;
     showMail(w, *mail, *text);
     insertHeader(gui, *mail);
-    gui.cbxEmailSender->setCurrentIndex(qMax(0, gui.cbxEmailSender->findData(mail->moReceivedByID, TypeRole)));
+    gui.cbxEmailSender->setCurrentIndex(qMax(0, gui.cbxEmailSender->currentIndex()));
     setOpenObject(gui.stabEmailSend, draft);
     gui.txtEmailEditor->document()->setModified(true);  // until it is stored, which can fail
     writeOnPage(w, gui.stabEmailSend);
@@ -356,26 +363,31 @@ int Mail::answer(KavettaM &w, int DBID, int parent, const QString &to, const QSt
     return draft;
 }
 
-// What is selected in the tree becomes part of the mail: a text is added to its text, anything else is copied.
+bool Mail::isForMails(int EntryType) {
+    return QStringList({"MailObj", "DocObj", "TrackObj", "binObj"}).contains(kindOf(EntryType).table);
+}
+
+// A text is added to that of the mail, anything else is copied.
+static void attach(KavettaM &w, int DBID) {
+    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
+    QTreeWidgetItem *mail = KVTree::TreeViewNodeSearchByID(w, openObject(w.KVGui.stabEmailSend));
+    if (!item || !mail) return;
+    const int type = itemType(item);
+    if (DBID <= Root::New || !Mail::isForMails(type)) return message(w, 9130);
+    mail->setExpanded(true);
+    if (type == Entry::Email) return void(Mail::GetMailDataForEdit(w, DBID, true));
+    if (kindOf(type).table == "DocObj") return Doc::GetDocDataForMailEdit(w, DBID);
+    const QString name = item->text(0);
+    if (item->parent() != mail) CopyObject(w, mail, DBID, name, type);  // a file that was dropped is there already
+    w.statusBar()->showMessage(GetMsgText(3254).replace("_Name_", name), 8000);
+}
+
 void KavettaM::AddAsEmailAttachment() {
     const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
-    QTreeWidgetItem *mail = KVTree::TreeViewNodeSearchByID(*this, openObject(KVGui.stabEmailSend));
-    if (!item || !mail) return;
-    const int DBID = itemId(item), type = itemType(item);
-    const QString table = kindOf(type).table;
-    if (type == Entry::Email) {
-        Mail::GetMailDataForEdit(*this, DBID, true);
-    } else if (type == Entry::Document || type == Entry::Note) {
-        Doc::GetDocDataForMailEdit(*this, DBID);
-    } else if (type >= 500 && type <= 505) {
-        showPage(*this, KVGui.stabEmailSend);
-        Edit::InsertImage(*this);
-    } else if (DBID > Root::New && (table == "binObj" || table == "TrackObj")) {
-        CopyObject(*this, mail, DBID, item->text(0), type);
-    } else {
-        return messageHtml(*this, GetMsgHTML(9130));
-    }
-    mail->setExpanded(true);
+    if (!item) return;
+    if (itemType(item) < 500 || itemType(item) > 505) return attach(*this, itemId(item));
+    showPage(*this, KVGui.stabEmailSend);
+    Edit::InsertImage(*this);
 }
 
 void KavettaM::on_actionAddAsEmailAttachment_triggered(bool) {
@@ -401,8 +413,9 @@ void KavettaM::on_btnNewEmail_clicked(bool) { writeNewEmail(*this); }
 // To nobody yet when it is no contact
 static void writeTo(KavettaM &w, int DBID) {
     Database db(w.DBName);
-    const auto person = readContact(db, DBID);
-    writeNewEmail(w, person ? QVector<Address>{{person->NickName, person->MailAddress}} : QVector<Address>());
+    QVector<Address> people;
+    if (const auto person = readContact(db, DBID)) people << Address{person->NickName, person->MailAddress};
+    if (Mail::canGetMail(w, people)) writeNewEmail(w, people);
 }
 void KavettaM::on_actionWriteEmailTo_triggered(bool) {
     if (const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem()) writeTo(*this, itemId(item));

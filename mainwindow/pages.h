@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QSet>
+#include <QStringList>
 #include <QVector>
 
 class KavettaM;
@@ -24,7 +25,9 @@ struct Page {
     QWidget *widget;
     QTextEdit *editor = nullptr;  // where the user writes
     QLineEdit *title = nullptr;
-    void (*save)(KavettaM &) = nullptr;   // none for a page that only shows; without an object it makes one
+    void (*save)(KavettaM &) = nullptr;  // none for a page that only shows; without an object it makes one
+    // Takes an object of the tree into the page's own, where a link to it would lead nowhere
+    void (*attach)(KavettaM &, int DBID) = nullptr;
     void (*clear)(KavettaM &) = nullptr;  // what still tells of the object when all texts, fields and boxes are empty
     QVector<QWidget *> besides = {};      // fields that are no part of the object
     QVector<QWidget *> lists = {};        // combo boxes and lists whose rows belong to it, whichever is chosen
@@ -54,8 +57,10 @@ bool mayLeave(KavettaM &w, const QWidget *page);
 bool mayLeaveAll(KavettaM &w);
 void saveChanged(KavettaM &w);  // on all pages
 
-// Takes these objects off the pages that show them, or only off those that could write over them, before they are
-// deleted or rewritten. When the user keeps one, nothing has changed, and he has read the message of this number.
-enum class PagesThat { Show, Write };
-bool letGo(KavettaM &w, const QSet<int> &objects, PagesThat kind, int refusal);
-void rename(KavettaM &w, int DBID, const QString &name);  // where pages show it
+// Takes these objects off the pages that could write over them, before they are rewritten. When the user keeps one,
+// nothing has changed, and he has read the message of this number.
+bool letGo(KavettaM &w, const QSet<int> &objects, int refusal);
+// The same for objects that go for good, off all pages that show them. Nobody is asked to save them.
+void closePages(KavettaM &w, const QSet<int> &objects);
+QStringList unsavedPages(KavettaM &w, const QSet<int> &objects);  // the names of those with unsaved work on them
+void rename(KavettaM &w, int DBID, const QString &name);          // where pages show it

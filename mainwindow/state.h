@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QCompleter>
+#include <QElapsedTimer>
 #include <QDateTime>
 #include <QHash>
 #include <QPersistentModelIndex>
@@ -12,7 +13,9 @@
 
 #include "core/objects.h"
 #include "core/spelling.h"
+#include "core/tree_rows.h"
 
+class DownloadWait;
 class Player;
 class Recording;
 
@@ -20,11 +23,12 @@ class Recording;
 struct WatchedFile {
     qint64 size = -1;
     QDateTime modified = {};
-    int DBID = 0;          // the object that another program has open by this file; 0 for a file to be imported
-    bool isOurs = false;   // the program itself made it, so it is imported whatever it is
-    bool waits = true;     // it is new or was changed: stored by the first look that finds it the same again
-    bool refused = false;  // it can't be stored as it is, which the user knows
-    bool failed = false;   // nor could the database take it, which he knows too; the next look tries again
+    QElapsedTimer since = {};  // the look that found it so
+    int DBID = 0;              // the object that another program has open by this file; 0 for a file to be imported
+    bool isOurs = false;       // the program itself made it, so it is imported whatever it is
+    bool waits = true;         // it is new or was changed: stored by the first look that finds it the same again
+    bool refused = false;      // it can't be stored as it is, which the user knows
+    bool failed = false;       // nor could the database take it, which he knows too; the next look tries again
 };
 
 struct VisitedObject {
@@ -74,6 +78,7 @@ struct MainState {
     bool CutInProgress = false;
     int CopySourceNode = -1;           // identifier of the item that was cut or copied
     QString TreeReadFrom;              // the file whose tree is shown; it is saved into no other
+    QVector<TreeRow> StoredTree;       // as that file has it
     QVector<Object> AddToTreeDelayed;  // while mails are received: the mail program's tree lacks them
     QSet<int> RemovedDuringMailRun;    // and still holds these
     int PreviousType = 0;
@@ -111,12 +116,13 @@ struct MainState {
     bool InternetConnection = true;
     bool flgWebJS = false, flgWebPlugins = false, flgWebLocalStorage = false, flgWebPopUps = false,
          flgWebLoadIcons = true;
-    QString CurrentWeblink;           // over which the mouse was last
-    QString VLCProxy, MovieDLProxy;   // the way through the proxy, for players and other programs; empty for none
-    bool DownloadInProgress = false;  // also while a film is looked for
+    QString CurrentWeblink;            // over which the mouse was last
+    QString VLCProxy, MovieDLProxy;    // the way through the proxy, for players and other programs; empty for none
+    bool DownloadInProgress = false;   // also while a film is looked for
+    DownloadWait *Download = nullptr;  // there while it is true
     // What is to be downloaded or played: first the page of a film, then the film behind it. "ERROR" when there is
     // none.
-    QString DownloadURL, DownloadTitle, DownloadExt;
+    QString DownloadURL, DownloadTitle;
     QString DownloadPage;  // where the sound of the stream on the page of films is looked for
     bool DownloadAudioOnly = false;
 

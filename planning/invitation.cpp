@@ -86,7 +86,7 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
     const bool isSecret = gui.chkTIMEncrypt->isChecked();
     const QString body = isSecret ? QString() : gui.txtTIMEditor->toHtml();
     event.description = "When: " + startOf(*item) + "\nWhere: " + item->timLocation + "\nTime zone: " + zone + "\n\n" +
-                        (isSecret ? QString() : gui.txtTIMEditor->toPlainText());
+                        (isSecret ? QString() : wordsOf(*gui.txtTIMEditor->document()));
 
     const QString answer = event.method == CalendarEvent::Reply ? item->timStatus : QString();
     const int mail = Mail::CreateNewEmail(w, (answer.isEmpty() ? "" : answer + ": ") + item->timSubject,
@@ -101,7 +101,7 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
                            "<b>Time zone: </b>%3<hr size=2 width=\"100%\" align=left><br>")
                        .arg(startOf(*item), item->timLocation.toHtmlEscaped(), zone.toHtmlEscaped()));
     attachToMail(w, mail, "KavettaMeetingRequest.ics", "text/calendar", calendarText(event).toUtf8());
-    Mail::keep(w);
+    Mail::SaveEmail(w);
 }
 
 void TIM::connectPage(KavettaM &w) {

@@ -151,7 +151,7 @@ void Objects::asksBeforeUnsavedTextGoes() {
         QCOMPARE(itemId(gui().tvKavetta->currentItem()->parent()), int(Root::Documents));
         gui().actionNewDocument->trigger();  // nothing was written
     }
-    DialogAnswers answers({"save", "save"});
+    DialogAnswers answers({"save"});
     gui().txtDocEditor->insertPlainText(" next to");
     gui().actionEdit->trigger();  // the page that is open already
     QVERIFY(gui().txtDocEditor->toPlainText().contains("next to"));
@@ -175,13 +175,13 @@ void Objects::deletingAsksFirst() {
 
     gui().chkDocEditSaveAsNote->click();  // every field counts, not the text alone
     {
-        DialogAnswers answers({"cancel", "ok"});
+        DialogAnswers answers({"cancel"});
         gui().btnDocumentEditDelete->click();
         QVERIFY2(answers.said.last().contains("Edit"), qPrintable(answers.said.last()));
     }
     QVERIFY(gui().txtDocEditor->toPlainText().contains("Begun"));
     QVERIFY(gui().chkDocEditSaveAsNote->isChecked());
-    DialogAnswers answers({"discard"});
+    DialogAnswers answers({"yes"});
     gui().btnDocumentEditDelete->click();
     QCOMPARE(stored(), "");
     QVERIFY(gui().txtDocEditor->document()->isEmpty());

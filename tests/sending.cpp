@@ -14,6 +14,7 @@ private slots:
     void arrivesWhole();
     void namesCantAddHeadersOrRecipients();
     void hidesRecipients();
+    void tellsWhoDidNotGetIt();
     void needsAllArguments();
     void endsWithOneText_data();
     void endsWithOneText();
@@ -192,6 +193,16 @@ void Sending::hidesRecipients() {
     QCOMPARE(mail["to"], QJsonValue(sender));
     QCOMPARE(mail["cc"], QJsonValue(sender));
     QCOMPARE(provider.mails("anna").size(), before + 1);
+}
+
+void Sending::tellsWhoDidNotGetIt() {
+    setMail({{"moToList", "Bob,bob@example.org;Ben,ben@example.org"}, {"moCcList", "Eve,eve@example.org"}});
+    const QStringList told = send().last().split('\n');
+    QCOMPARE(told.size(), 3);
+    QCOMPARE(told[0], "OK!!: message has been sent, but not to everybody");
+    QVERIFY2(told[1].startsWith("bob@example.org: No such mailbox"), qPrintable(told[1]));
+    QVERIFY2(told[2].startsWith("eve@example.org: "), qPrintable(told[2]));
+    QCOMPARE(Database(file).value("select moMStatus from MailObj").toString(), QString("S"));
 }
 
 void Sending::needsAllArguments() {
