@@ -218,6 +218,9 @@ void Encryption::aMailOpensWithThePasswordForSharing() {
     const int mail = db().value("select moID from MailObj").toInt();
     QVERIFY(mail > 0);
     DialogAnswers answers({"their", "ours"});  // once, for the mail and all its files
+    KVObject::GetDataForViewOrPlay(w(), 503,
+                                   db().value("select binID from binObj where binDisplayName='red.png'").toInt());
+    QCOMPARE(gui().lblImageView->pixmap(Qt::ReturnByValue).toImage().pixelColor(0, 0), QColor(Qt::red));
     KVObject::GetDataForViewOrPlay(w(), Entry::Email, mail);
     QVERIFY(gui().txtEmailViewer->toPlainText().startsWith("Look here"));
     QVector<QColor> shown;
