@@ -7,6 +7,7 @@
 #include "mail/addresses.h"
 
 class KavettaM;
+class QLineEdit;
 class QTreeWidgetItem;
 
 // The mail pages of the window: writing, reading, answering and the two lists. The records are in mail/mails.h.
