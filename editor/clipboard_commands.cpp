@@ -30,8 +30,8 @@ bool pasteText(KavettaM &w, QTextEdit *editor, const QMimeData *copied) {
         const QTextDocumentFragment text = harmless(html);
         Image::InsertAsResource(w, ScanForCIDs(html), editor->document());
         QTextCursor caret = editor->textCursor();
-        caret.beginEditBlock();
         caret.insertFragment(text);
+        caret.joinPreviousEditBlock();  // not earlier: the text knows its tables only when it is whole
         Edit::fitColumns(editor->document());
         caret.endEditBlock();
         tellMissingPictures(w, html, text);

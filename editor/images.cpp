@@ -15,7 +15,7 @@ void Image::InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocum
         const Row row = db.row("select binFormatType, binData from binObj where binID=:CID limit 1", {{"CID", CID}});
         if (row.isEmpty()) continue;
         const QString format = row[0].toString();
-        const QStringList shown = {"png", "tif", "jpg", "jpeg", "gif"};
+        const QStringList shown = {"png", "tif", "jpg", "jpeg", "gif", "bmp"};
         if (std::none_of(shown.begin(), shown.end(), [&](const QString &kind) { return format.indexOf(kind, 2) > 1; }))
             continue;
         const auto data = Decrypt::DecryptData(w, row[1].toByteArray(), onFailure);

@@ -39,6 +39,9 @@ void KavettaM::on_actionStopSlideShow_triggered(bool) { SlideShowTimer.start(); 
 void KavettaM::on_actionImageStopSlideShow_triggered(bool) { Image::EndSlideShow(*this); }
 
 void Image::EndSlideShow(KavettaM &w) {
-    if (w.SlideShowTimer.isActive()) w.KVGui.fraImageTools->show();
+    if (!w.SlideShowTimer.isActive()) return;
     w.SlideShowTimer.stop();
+    w.KVGui.fraImageTools->show();
+    // The tools take some of the picture's room.
+    if (!isChanged(w, w.KVGui.tabImages)) GetImageData(w, openObject(w.KVGui.tabImages));
 }

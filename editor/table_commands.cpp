@@ -110,6 +110,7 @@ static double widthOfWords(const QTextTableCell &cell) {
 }
 
 void Edit::fitColumns(QTextDocument *document) {
+    constexpr int lines = 8;  // around the cells
     QList<QTextFrame *> frames = {document->rootFrame()};
     for (int next = 0; next < frames.size(); ++next) {
         frames += frames[next]->childFrames();
@@ -122,7 +123,7 @@ void Edit::fitColumns(QTextDocument *document) {
             double needed = widths[column].rawValue();
             for (int row = 0; row < table->rows(); ++row)
                 if (const QTextTableCell cell = table->cellAt(row, column); cell.columnSpan() == 1)
-                    needed = qMax(needed, std::ceil(widthOfWords(cell) + 2 * format.cellPadding()) + 2);
+                    needed = qMax(needed, std::ceil(widthOfWords(cell) + 2 * format.cellPadding()) + lines);
             widths[column] = QTextLength(QTextLength::FixedLength, needed);
         }
         if (widths == format.columnWidthConstraints()) continue;

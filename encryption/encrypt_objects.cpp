@@ -141,7 +141,7 @@ void KVObject::EncryptObj(KavettaM &w, bool ForSharing) {
     entries << objectOf(item);
     QSet<int> rewritten;
     for (const Object &entry : qAsConst(entries)) rewritten << entry.id;
-    if (!letGo(w, rewritten, PagesThat::Write, 3026)) return;  // their next save would undo it
+    if (!letGo(w, rewritten, 3026)) return;  // their next save would undo it
 
     bool all = true;
     {

@@ -9,6 +9,7 @@
 #include "mail/addresses.h"
 #include "mail/contacts.h"
 #include "mail/mail_pages.h"
+#include "mainwindow/completion.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
@@ -25,7 +26,7 @@ bool offersContacts(const QLineEdit *field) { return field->completer() && field
 
 // Moves what was typed into the list. What is no address stays where it can be corrected.
 bool take(KavettaM &w, QLineEdit *field, QComboBox *box, bool onlyOne = false) {
-    if (Mail::picksContact(field)) return false;
+    if (picksOffered(field)) return false;
     Database db(w.DBName);
     const QVector<Address> people = findPeople(db, Mail::meant(w, field));
     if (people.isEmpty() || (onlyOne && people.size() > 1)) {
@@ -56,10 +57,6 @@ bool Mail::canGetMail(KavettaM &w, const QVector<Address> &people) {
         return false;
     }
     return true;
-}
-
-bool Mail::picksContact(const QLineEdit *field) {
-    return offersContacts(field) && field->completer()->popup()->currentIndex().isValid() && field->hasFocus();
 }
 
 void KavettaM::ComboBoxFill(QComboBox *cbxTarget, const QString &rawList) {

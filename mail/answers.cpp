@@ -11,6 +11,7 @@
 #include "mail/contacts.h"
 #include "mail/mail_pages.h"
 #include "mail/mails.h"
+#include "mainwindow/completion.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
@@ -54,7 +55,7 @@ static QVector<Address> askRecipient(KavettaM &w) {
     line->setCompleter(w.mcCompleter);
     (new QFormLayout(&dialog))->addRow(GetMsgText(3082), line);
     QObject::connect(line, &QLineEdit::returnPressed, &dialog, [&] {
-        if (Mail::picksContact(line)) return;
+        if (picksOffered(line)) return;
         line->setText(Mail::meant(w, line));
         dialog.accept();
     });

@@ -42,7 +42,7 @@ void LineClient::encrypt() {
 
 void LineClient::beginAnswer() {
     sinceAsked.start();
-    answered = 0;
+    answered = lines = 0;
 }
 
 void LineClient::write(const QByteArray &data) {
@@ -66,7 +66,8 @@ QByteArray LineClient::readLine(int limit) {
             const int size = end - used - (end > used && received.at(end - 1) == '\r' ? 1 : 0);
             const QByteArray line = received.mid(used, size);
             used = end + 1;
-            countAnswer(64);  // millions of short lines take more memory than they bring
+            ++lines;
+            checkSize();
             return line;
         }
         searched = received.size() - used;
@@ -90,21 +91,23 @@ QByteArray LineClient::read(int count) {
 void LineClient::receive() {
     received.remove(0, used);
     used = 0;
-    const qint64 left = 5000 * seconds + answered - sinceAsked.elapsed();
-    if (left <= 0) lost(server + " answers too slowly.");
-    if (!socket.bytesAvailable() && !socket.waitForReadyRead(int(qMin(left, seconds * qint64(1000))))) {
-        // A server that closes the connection may have said something before.
-        if (!socket.bytesAvailable())
-            lost(server + (isOpen() ? " did not answer. Check port and encryption." : " closed the connection."));
+    const qint64 silence = 1000 * seconds, left = 5 * silence + answered - sinceAsked.elapsed();
+    const int longest = int(qBound(qint64(0), left, silence));
+    // A server that closes the connection may have said something before.
+    if (!socket.bytesAvailable() && !socket.waitForReadyRead(longest) && !socket.bytesAvailable()) {
+        if (!isOpen()) lost(server + " closed the connection.");
+        lost(server + (longest < silence ? " answers too slowly." : " did not answer. Check port and encryption."));
     }
+    if (left <= 0) lost(server + " answers too slowly.");
     const QByteArray more = socket.readAll();
     received += more;
-    countAnswer(more.size());
+    answered += more.size();
+    checkSize();
 }
 
-void LineClient::countAnswer(int bytes) {
-    answered += bytes;
-    if (answered > mostOfAnswer) lost(server + " sends more than a mail can hold.");
+void LineClient::checkSize() {
+    // Millions of short lines take more memory than they bring.
+    if (answered + 64 * lines > mostOfAnswer) lost(server + " sends more than a mail can hold.");
 }
 
 void LineClient::lost(const QString &reason) {

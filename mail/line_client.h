@@ -36,14 +36,14 @@ private:
     void encrypt();
     void beginAnswer();
     void receive();
-    void countAnswer(int bytes);
+    void checkSize();
 
     const QString host;
     QSslSocket socket;
     QByteArray received;
     int used = 0;  // that much of it has been read
     QElapsedTimer sinceAsked;
-    qint64 answered = 0;  // bytes of the answer that goes on
+    qint64 answered = 0, lines = 0;  // bytes and lines of the answer that goes on
 };
 
 // For a login: some servers lock an account after a few empty passwords.

@@ -31,8 +31,6 @@ QString GetMailDataOnly(KavettaM &w, int DBID);  // its text as HTML
 void GetImagesForEmail(KavettaM &w);             // those that lie on web servers, for the mail that is shown
 QImage placeHolderImage();                       // stands for them until then
 
-// Whether the Return key picks a contact that the field offers: then it is told once more, with that one.
-bool picksContact(const QLineEdit *field);
 // What was typed there, or the first contact that the field offers when nobody is called so.
 QString meant(KavettaM &w, const QLineEdit *field);
 bool canGetMail(KavettaM &w, const QVector<Address> &people);  // tells the user who has no address
@@ -49,10 +47,10 @@ void EmailThis(KavettaM &w, QTreeWidgetItem *item);  // an object of the tree, t
 // Sending and receiving: programs of their own do it, and the window looks every few seconds how far they are.
 void SendMail(KavettaM &w, int DBID);
 void ReceiveMail(KavettaM &w);
-// After a crash they may still be at work, or have ended without the window: looked for before the tree is read, and
-// then followed like others.
-void findRuns(KavettaM &w);
-void followRuns(KavettaM &w);
+// After a crash they may still be at work, or have ended without the window. They are followed like others.
+void findReceiving(KavettaM &w);  // before the tree is read
+void followReceiving(KavettaM &w);
+void followSending(KavettaM &w);  // once the tree is up to date
 
 // The lists
 enum class Show { AllMonth, ToDay, DateSelected };

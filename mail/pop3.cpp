@@ -12,7 +12,10 @@ void Pop3Client::login(const QString &name, const QString &password) {
     run("PASS " + password.toUtf8(), password.toUtf8());
 }
 
-int Pop3Client::count() { return run("STAT").split(' ').value(0).toInt(); }
+int Pop3Client::count() {
+    const int most = 1'000'000;  // whatever the server says
+    return qBound(0, run("STAT").split(' ').value(0).toInt(), most);
+}
 
 QHash<int, QByteArray> Pop3Client::uniqueNames() {
     sizes = list("LIST");

@@ -227,9 +227,11 @@ void Run::add(int number, const QString &key, const QByteArray &source) {
     if (sinceStored.hasExpired(250) || waitingBytes > 16 * 1024 * 1024) store();
 }
 
-// The mail is tried again by each run; one item in the tree tells of it.
+// The mail is tried again by each run; one item in the tree tells of it. When hundreds fail, it is not for what they
+// hold.
 void Run::fail(const QString &key, const QString &text) {
-    if (isNew(key)) unreceived[key + failed] = inbox.addError(text);
+    const QString name = key + failed;
+    if (isNew(key) && !unreceived.contains(name) && unreceived.size() < 100) unreceived[name] = inbox.addError(text);
 }
 
 void Run::store() {

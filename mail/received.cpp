@@ -145,7 +145,7 @@ Received::Mail Received::prepare(const QByteArray &source, const Font &font) {
 }
 
 Received::Inbox::Inbox(Database &db, const QString &address)
-    : db(db), address(address), now(timeStamp()), tree(readTree(db)), added(missingItems(db)) {
+    : db(db), address(address), now(timeStamp()), storedTree(readTree(db)), tree(storedTree), added(missingItems(db)) {
     for (const TreeRow &row : qAsConst(tree)) items << row.id;
     for (const NewTreeRow &item : qAsConst(added)) items << item.row.id;
 }
@@ -164,7 +164,7 @@ void Received::Inbox::backTo(int mark) {
 
 void Received::Inbox::saveTree() {
     addBelow(tree, added);
-    writeTree(db, tree);
+    writeTree(db, tree, storedTree);
 }
 
 // Taken a hundred at a time: each taking costs as much as storing a small mail.

@@ -59,6 +59,7 @@ private:
     Database &db;
     const QString address;  // of the account
     const QString now;
+    const QVector<TreeRow> storedTree;
     QVector<TreeRow> tree;
     QVector<NewTreeRow> added;
     QSet<int> items;

@@ -101,24 +101,32 @@ bool isBelow(const QTreeWidgetItem *item, const QTreeWidgetItem *other) {
 
 }  // namespace
 
-void Mail::findRuns(KavettaM &w) {
+void Mail::findReceiving(KavettaM &w) {
     w.RecvMailProcess = processAtWork(w.DBName, "Taskrecv");
-    w.SendMailProcess = processAtWork(w.DBName, "Tasksend");
     Database db(w.DBName);
     if (!w.RecvMailProcess && !hasEnded(statusIn(db, "ReceiveMail"))) Received::hangMissingItems(db);
 }
 
-void Mail::followRuns(KavettaM &w) {
-    if (w.RecvMailProcess) w.RecvMailStatTimer.start();
+void Mail::followReceiving(KavettaM &w) {
+    if (!w.RecvMailProcess) return;
+    w.RecvMailStatTimer.start();
+    showProgress(w.KVGui.pbarEmailRecvStatus, 0, 0, -1);
+    w.ReceiveMailStatus();
+}
+
+void Mail::followSending(KavettaM &w) {
     Database db(w.DBName);
     const int DBID = mailOnItsWay(db);
     if (!DBID) return;
     w.RepositionID = DBID;
+    w.SendMailProcess = processAtWork(w.DBName, "Tasksend");
     w.SendMailStatTimer.start();
     w.SendMailStatus();
     QString status = w.KVGui.pbarEmailSendStatus->format();
-    const bool failed = !w.SendMailStatTimer.isActive() && status.contains("ERROR!!:");
-    if (failed) messageHtml(w, status.remove("ERROR!!: ").toHtmlEscaped());  // which nobody has read yet
+    if (w.SendMailStatTimer.isActive() || !status.contains("ERROR!!:")) return;
+    const QString subject = db.value("select moSubject from MailObj where moID=:id", {{"id", DBID}}).toString();
+    messageHtml(w, "<b>\u201c" + subject.toHtmlEscaped() + "\u201d</b><br>" +
+                       status.remove("ERROR!!: ").toHtmlEscaped());  // which nobody has read yet
 }
 
 void Mail::SendMail(KavettaM &w, int DBID) {

@@ -11,7 +11,7 @@
 static QWidget *parentFor(KavettaM &w) { return w.isVisible() ? &w : nullptr; }
 
 static int showBox(KavettaM &w, const QString &html, const QString &title, QMessageBox::StandardButtons buttons,
-                   QMessageBox::StandardButton defaultButton = QMessageBox::NoButton) {
+                   QMessageBox::StandardButton defaultButton = QMessageBox::NoButton, const QString &yes = {}) {
     QMessageBox box(parentFor(w));
     box.setWindowTitle(title.isEmpty() ? w.ProgramName : title);
     if (title.isEmpty())
@@ -19,6 +19,7 @@ static int showBox(KavettaM &w, const QString &html, const QString &title, QMess
     box.setInformativeText(w.msgStartFormat + html + w.msgEndFormat);
     box.setStandardButtons(buttons);
     box.setDefaultButton(defaultButton);
+    if (!yes.isEmpty()) box.button(QMessageBox::Yes)->setText(yes);
     return box.exec();
 }
 
@@ -42,6 +43,11 @@ std::optional<bool> askToSave(KavettaM &w, const QString &html) {
     const int answer = showBox(w, html, {}, QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel);
     if (answer != QMessageBox::Save && answer != QMessageBox::Discard) return {};  // dismissed in whatever way
     return answer == QMessageBox::Save;
+}
+
+bool askToDelete(KavettaM &w, const QString &html) {
+    return showBox(w, html, {}, QMessageBox::Yes | QMessageBox::Cancel, QMessageBox::Cancel, GetMsgText(3204)) ==
+           QMessageBox::Yes;
 }
 
 bool endAllTheSame(KavettaM &w, const QString &reasonHtml) {

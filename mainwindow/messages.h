@@ -19,6 +19,7 @@ void tellCount(KavettaM &w, int number, int count);  // there too
 bool ask(KavettaM &w, int number, const QString &title = {});
 // Lets the user save before something is lost; none when he wants to stay.
 std::optional<bool> askToSave(KavettaM &w, const QString &html);
+bool askToDelete(KavettaM &w, const QString &html);  // the Return key says no
 // Whether the program is to end though something could not be saved. The Return key says no.
 bool endAllTheSame(KavettaM &w, const QString &reasonHtml);
 // The text that was entered, or none when the prompt was cancelled.

@@ -215,17 +215,35 @@ void saveChanged(KavettaM &w) {
         if (isChanged(page) && (!page.closes || page.widget->isVisible())) page.save(w);
 }
 
-bool letGo(KavettaM &w, const QSet<int> &objects, PagesThat kind, int refusal) {
+static QVector<Page> pagesOf(KavettaM &w, const QSet<int> &objects) {
     QVector<Page> showing;
     for (const Page &page : pages(w))
-        if (objects.contains(openObject(page.widget)) && (page.save || kind == PagesThat::Show)) showing << page;
-    for (const Page &page : showing) {  // first all questions, then all changes
+        if (objects.contains(openObject(page.widget))) showing << page;
+    return showing;
+}
+
+bool letGo(KavettaM &w, const QSet<int> &objects, int refusal) {
+    QVector<Page> writing = pagesOf(w, objects);
+    writing.erase(std::remove_if(writing.begin(), writing.end(), [](const Page &page) { return !page.save; }),
+                  writing.end());
+    for (const Page &page : qAsConst(writing)) {  // first all questions, then all changes
         if (mayLeave(w, page)) continue;
         messageHtml(w, GetMsgHTML(refusal).replace("_Page_", nameOf(page.widget).toHtmlEscaped()));
         return false;
     }
-    for (const Page &page : showing) clear(w, page);
+    for (const Page &page : qAsConst(writing)) clear(w, page);
     return true;
+}
+
+void closePages(KavettaM &w, const QSet<int> &objects) {
+    for (const Page &page : pagesOf(w, objects)) clear(w, page);
+}
+
+QStringList unsavedPages(KavettaM &w, const QSet<int> &objects) {
+    QStringList names;
+    for (const Page &page : pagesOf(w, objects))
+        if (isChanged(page)) names << nameOf(page.widget);
+    return names;
 }
 
 void rename(KavettaM &w, int DBID, const QString &name) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QSet>
+#include <QStringList>
 #include <QVector>
 
 class KavettaM;
@@ -56,8 +57,10 @@ bool mayLeave(KavettaM &w, const QWidget *page);
 bool mayLeaveAll(KavettaM &w);
 void saveChanged(KavettaM &w);  // on all pages
 
-// Takes these objects off the pages that show them, or only off those that could write over them, before they are
-// deleted or rewritten. When the user keeps one, nothing has changed, and he has read the message of this number.
-enum class PagesThat { Show, Write };
-bool letGo(KavettaM &w, const QSet<int> &objects, PagesThat kind, int refusal);
-void rename(KavettaM &w, int DBID, const QString &name);  // where pages show it
+// Takes these objects off the pages that could write over them, before they are rewritten. When the user keeps one,
+// nothing has changed, and he has read the message of this number.
+bool letGo(KavettaM &w, const QSet<int> &objects, int refusal);
+// The same for objects that go for good, off all pages that show them. Nobody is asked to save them.
+void closePages(KavettaM &w, const QSet<int> &objects);
+QStringList unsavedPages(KavettaM &w, const QSet<int> &objects);  // the names of those with unsaved work on them
+void rename(KavettaM &w, int DBID, const QString &name);          // where pages show it

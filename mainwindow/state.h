@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QCompleter>
+#include <QElapsedTimer>
 #include <QDateTime>
 #include <QHash>
 #include <QPersistentModelIndex>
@@ -12,6 +13,7 @@
 
 #include "core/objects.h"
 #include "core/spelling.h"
+#include "core/tree_rows.h"
 
 class Player;
 class Recording;
@@ -20,11 +22,12 @@ class Recording;
 struct WatchedFile {
     qint64 size = -1;
     QDateTime modified = {};
-    int DBID = 0;          // the object that another program has open by this file; 0 for a file to be imported
-    bool isOurs = false;   // the program itself made it, so it is imported whatever it is
-    bool waits = true;     // it is new or was changed: stored by the first look that finds it the same again
-    bool refused = false;  // it can't be stored as it is, which the user knows
-    bool failed = false;   // nor could the database take it, which he knows too; the next look tries again
+    QElapsedTimer since = {};  // the look that found it so
+    int DBID = 0;              // the object that another program has open by this file; 0 for a file to be imported
+    bool isOurs = false;       // the program itself made it, so it is imported whatever it is
+    bool waits = true;         // it is new or was changed: stored by the first look that finds it the same again
+    bool refused = false;      // it can't be stored as it is, which the user knows
+    bool failed = false;       // nor could the database take it, which he knows too; the next look tries again
 };
 
 struct VisitedObject {
@@ -74,6 +77,7 @@ struct MainState {
     bool CutInProgress = false;
     int CopySourceNode = -1;           // identifier of the item that was cut or copied
     QString TreeReadFrom;              // the file whose tree is shown; it is saved into no other
+    QVector<TreeRow> StoredTree;       // as that file has it
     QVector<Object> AddToTreeDelayed;  // while mails are received: the mail program's tree lacks them
     QSet<int> RemovedDuringMailRun;    // and still holds these
     int PreviousType = 0;

@@ -88,6 +88,7 @@ const ShowsAll openItem(Entry::TimeItem, [](KavettaM &w) {
     if (!isChanged(w, gui.stabTIMCreateEdit)) return TIM::ShowTIM(w, item->timID);
     gui.stabTIMCreateEdit->setProperty(Stored, item->timDateSend);
     gui.txtTIMSubject->setText(item->timSubject);
+    gui.txtTIMLocation->setText(item->timLocation);
     enter(gui.dteTIMStarts, item->starts);
     enter(gui.dteTIMEnds, item->ends);
 });

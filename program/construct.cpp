@@ -57,26 +57,47 @@ private:
     const Drop drop;
 };
 
-// Esc begins many key sequences of the window. Where somebody writes, it would swallow the next letter.
-class KeepsEscape : public QObject {
+// Some commands take two keys in a row, such as Ctrl+G and then 1. Left to itself, Qt keeps the second one from
+// everybody also when it completes nothing, and whoever wrote on after Escape missed a letter.
+class KeysInARow : public QObject {
 public:
-    using QObject::QObject;
-
-    bool eventFilter(QObject *, QEvent *event) override {
-        const bool keeps =
-            event->type() == QEvent::ShortcutOverride && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Escape;
-        if (keeps) event->accept();
-        return keeps;
+    explicit KeysInARow(KavettaM &w) : QObject(&w), w(w) {
+        for (auto *button : w.findChildren<QAbstractButton *>())
+            if (button->shortcut().count() > 1) buttons << button;
+        qApp->installEventFilter(this);
     }
-};
 
-void keepEscape(KavettaM &w) {
-    auto *filter = new KeepsEscape(&w);
-    for (QWidget *field : w.findChildren<QWidget *>())
-        if (qobject_cast<QTextEdit *>(field) || qobject_cast<QLineEdit *>(field) ||
-            qobject_cast<QAbstractSpinBox *>(field) || qobject_cast<QComboBox *>(field))
-            field->installEventFilter(filter);
-}
+    bool eventFilter(QObject *target, QEvent *event) override {
+        if (event->type() == QEvent::MouseButtonPress) first = 0;
+        const bool isPress = event->type() == QEvent::KeyPress;
+        if ((!isPress && event->type() != QEvent::ShortcutOverride) || target != w.focusWidget()) return false;
+        const auto *key = static_cast<QKeyEvent *>(event);
+        if (key->key() >= Qt::Key_Shift && key->key() <= Qt::Key_ScrollLock) return false;
+
+        const int pressed = key->key() | int(key->modifiers() & ~Qt::KeypadModifier);
+        QAbstractButton *command = nullptr;
+        bool begins = false;
+        for (QAbstractButton *button : buttons) {
+            const QKeySequence keys = button->shortcut();
+            if (keys[0] == first && keys[1] == pressed) command = button;
+            begins |= keys[0] == pressed;
+        }
+        if (!isPress) {
+            event->setAccepted(begins || command);  // then Qt doesn't look for a command itself
+            return event->isAccepted();
+        }
+        // Where somebody writes, Escape and a letter are just that.
+        const bool writes = w.focusWidget()->testAttribute(Qt::WA_InputMethodEnabled) && !key->modifiers();
+        first = begins && !writes ? pressed : 0;
+        if (command) command->click();
+        return command;
+    }
+
+private:
+    KavettaM &w;
+    QVector<QAbstractButton *> buttons;
+    int first = 0;  // the key that was pressed just before, when it begins such a command
+};
 
 // The keys sit on buttons that nobody sees; the menus tell them.
 void showKeysInMenus(KavettaM &w) {
@@ -296,7 +317,7 @@ KavettaM::KavettaM() {
     connectDrops(*this);
     connectContextMenus(*this);
     takeOverPasting(*this);
-    keepEscape(*this);
+    new KeysInARow(*this);
     showKeysInMenus(*this);
     connectTimers(*this);
     DFMngr::saveWhileWriting(*this);

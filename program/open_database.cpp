@@ -177,7 +177,7 @@ static DB::Opening open(KavettaM &w) {
     Database::keepTo(w.DBName);
     QApplication::processEvents();
     try {
-        Mail::findRuns(w);
+        Mail::findReceiving(w);
         readContents(w);
     } catch (const Failure &) {
         Database db(w.DBName);
@@ -215,8 +215,9 @@ DB::Opening DB::OpenDB(KavettaM &w) {
 bool DB::openAndStart(KavettaM &w) {
     const Opening opening = OpenDB(w);
     if (opening == Opening::Opened) {
-        Mail::followRuns(w);
+        Mail::followReceiving(w);
         KVTree::CheckTreeviewLog(w);
+        Mail::followSending(w);
         if (w.PreviewMode) w.TreePreviewTimer.start();
         w.WatchDirTimer.start();
         comeWhenCalled(w);

@@ -85,37 +85,36 @@ private slots:
         Database db(file);
         const int contact = add(db, Entry::Contact, 1), picture = add(db, 503, contact);
         const int mail1 = add(db, Entry::Email, contact), mail2 = add(db, Entry::Email, contact);
+        const int arrived = add(db, Entry::Email, contact);  // since the user was asked
         const int attachment2 = add(db, 503, mail2), attachment1 = add(db, 503, mail1);
         const int note = add(db, Entry::Note, 3), image = add(db, 503, note);
 
         QCOMPARE(removeObjects(db, {{note, 0, Entry::Note, ""}}), QSet<int>({note, image}));
         // One of the attachments was moved into the note's folder before.
-        QCOMPARE(
-            removeObjects(db, {{contact, 0, Entry::Contact, ""}}, [&](int id) { return id == attachment1 ? 3 : 0; }),
-            QSet<int>({attachment2, mail1, mail2, contact}));
+        QCOMPARE(removeObjects(
+                     db, {{contact, 0, Entry::Contact, ""}, {mail1, 0, Entry::Email, ""}, {mail2, 0, Entry::Email, ""}},
+                     [&](int id) { return id == attachment1 ? 3 : 0; }),
+                 QSet<int>({attachment2, mail1, mail2, contact}));
         QCOMPARE(db.value("select binBelongsToID from binObj where binID = :id", {{"id", attachment1}}).toInt(), 3);
         removeObjects(db, {{attachment1, 0, 503, ""}});
         QCOMPARE(db.value("select group_concat(binID) from binObj").toInt(), picture);
-        QCOMPARE(db.value("select count(*) from MailObj").toInt(), 0);
+        QCOMPARE(db.rows("select moID, moBelongsToID from MailObj"), QVector<Row>({{arrived, int(Root::Contacts)}}));
         QCOMPARE(removeObjects(db, {{4711, 0, 421, ""}}), QSet<int>({4711}));  // no such row, no error
     }
 
     void removalKilledHalfWay() {
-        int contact;
+        int mail;
         {
             Database db(file);
-            contact = add(db, Entry::Contact, 1);
-            for (int i = 0; i < 3; ++i) add(db, 503, add(db, Entry::Email, contact));
-            // After the contact and its mails have gone
+            mail = add(db, Entry::Email, Root::Contacts);
+            for (int i = 0; i < 3; ++i) add(db, 503, mail);
+            // After the mail has gone
             db.run("create trigger slow before delete on binObj begin " + neverEnds + "; end");
         }
-        const auto other = start({"remove", file, QString::number(contact)});
+        const auto other = start({"remove", file, QString::number(mail)});
         killWhileWriting(*other);
         Database db(file);
-        QCOMPARE(db.value("select (select count(*) from MailContacts) || (select count(*) from MailObj) || "
-                          "(select count(*) from binObj)")
-                     .toString(),
-                 "133");
+        QCOMPARE(db.value("select (select count(*) from MailObj) || (select count(*) from binObj)").toString(), "13");
     }
 
     // All comes with the next attempt, and nothing twice.
@@ -272,7 +271,7 @@ int main(int argc, char **argv) {
     }
     if (arguments.value(1) == "remove") {
         Database db(arguments[2]);
-        removeObjects(db, {{arguments[3].toInt(), 0, Entry::Contact, ""}});
+        removeObjects(db, {{arguments[3].toInt(), 0, Entry::Email, ""}});
         return 0;
     }
     if (arguments.value(1) == "merge") {

@@ -231,7 +231,7 @@ void Export::storedFiles() {
     gui().actionExport->trigger();
     QVERIFY(answers.said.last().contains("already exists"));
     gui().actionExport->trigger();
-    QCOMPARE(contents("My_song"), "7");
+    QCOMPARE(contents("My_song.flac"), "7");
     gui().actionExport->trigger();
 }
 
@@ -239,7 +239,7 @@ void Export::aCardOfEachContact() {
     db().run(
         "insert into MailContacts (mcID, mcNickName, mcMailAddress, mcPhone, mcOrganisation, mcNotes) values "
         "(5000, 'Ann', 'ann@x.org', '1', 'A;B', '<p>\"Met\" at: sea, sun;</p><p>it''s so </p>'), "
-        "(5001, 'Bo', 'bo@x.org', '', '', '')");
+        "(5001, 'Bo', 'bo@x.org', '', '', '<encrypted>x')");
     AddItemToTree(w(), gui().tvKavetta->find(Root::Contacts), 5000, "Ann", 1);
     const QByteArray ann =
         "BEGIN:VCARD\nVERSION:3.0\nN;CHARSET=UTF-8:Ann;;;\nFN;CHARSET=UTF-8:Ann\nNICKNAME;CHARSET=UTF-8:Ann\n"
@@ -258,6 +258,7 @@ void Export::aCardOfEachContact() {
     QVERIFY(all.value(0).toByteArray().startsWith(ann + "\r\nBEGIN:VCARD\n"));
     QVERIFY(all[0].toByteArray().endsWith("END:VCARD\r\n"));
     QCOMPARE(all.mid(1), Row({608, 1}));
+    QVERIFY(!all[0].toByteArray().contains("encrypted") && answers.said.last().contains("Encrypted notes are not"));
 }
 
 void Export::aFullDiskLeavesNoHalfFile() {

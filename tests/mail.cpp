@@ -123,6 +123,7 @@ void Mails::whatIsWrittenIsThereAgain() {
         select(Root::Documents);  // only the page counts
         DialogAnswers answers({film.fileName()});
         gui().btnEmailAttach->click();
+        QCOMPARE(placeForNew(w()), int(Root::Documents));  // not below the mail
     }
     gui().btnSaveEmail->click();
     w().mcCompleter->setCompletionPrefix("Bob");
@@ -462,6 +463,9 @@ void Mails::listsByDayAndPerson() {
     gui().btnEmailInboxDelete->click();
     QVERIFY(!tell(gui().tvInbox).contains("Next day"));
     QVERIFY(!stored("moID", last).isValid());
+    view(anonymous);
+    gui().btnEmailViewDelete->click();
+    QVERIFY(!tell(gui().tvInbox).contains("From a scanner"));
 }
 
 void Mails::aProgramThatDiesLeavesTheWindowUsable() {

@@ -175,13 +175,13 @@ void Objects::deletingAsksFirst() {
 
     gui().chkDocEditSaveAsNote->click();  // every field counts, not the text alone
     {
-        DialogAnswers answers({"cancel", "ok"});
+        DialogAnswers answers({"cancel"});
         gui().btnDocumentEditDelete->click();
         QVERIFY2(answers.said.last().contains("Edit"), qPrintable(answers.said.last()));
     }
     QVERIFY(gui().txtDocEditor->toPlainText().contains("Begun"));
     QVERIFY(gui().chkDocEditSaveAsNote->isChecked());
-    DialogAnswers answers({"discard"});
+    DialogAnswers answers({"yes"});
     gui().btnDocumentEditDelete->click();
     QCOMPARE(stored(), "");
     QVERIFY(gui().txtDocEditor->document()->isEmpty());

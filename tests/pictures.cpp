@@ -60,7 +60,7 @@ private:
 void Pictures::showInTextsForGood() {
     start();
     const QTemporaryDir folder;
-    const QString photo = folder.filePath("50% of #1?.jpg"), second = folder.filePath("b.png"),
+    const QString photo = folder.filePath("50% of #1?.jpg"), second = folder.filePath("b.bmp"),
                   broken = folder.filePath("broken.png");
     picture(40, 30).save(photo);
     picture(50, 30).save(second);

@@ -3,6 +3,7 @@
 #include "core/schema.h"
 #include "core/tree_rows.h"
 #include "mail/mime.h"
+#include "mail/received_items.h"
 #include "tests/careless_server.h"
 #include "tests/mail_provider.h"
 
@@ -140,6 +141,13 @@ void Receiving::killedAtAnyMoment() {
     QFETCH(QString, pop3);
     setAccount({{"maPOP3Server", pop3}});
     deliver(600);
+    for (int i = 0; i < 20; ++i)
+        provider.deliver("anna", QString("From: p%1@x.org\nSubject: Song %2\nMessage-ID: <song%2@x>\nContent-Type: "
+                                         "audio/mpeg; name=song%2.mp3\n\nno tag")
+                                     .arg(i % 7)
+                                     .arg(i)
+                                     .toUtf8());
+    const QString lost = "select count(*) from %1 where %2 not in (select tiID from TreeItems)";
     int kills = 0;
     for (int time = 60;; time += 40) {
         QProcess program;
@@ -148,14 +156,18 @@ void Receiving::killedAtAnyMoment() {
         program.kill();
         program.waitForFinished();
         ++kills;
+        Database db(file);  // as the window does at its next start
+        Received::hangMissingItems(db);
+        QCOMPARE(db.value(lost.arg("MailObj", "moID")).toInt(), 0);
+        QCOMPARE(db.value(lost.arg("TrackObj", "toID")).toInt(), 0);
     }
     QVERIFY(kills > 0);
     QCOMPARE(receive().last(), success);
     Database db(file);
-    QCOMPARE(db.row("select count(*), count(distinct moSubject) from MailObj"), Row({600, 600}));
-    const QStringList items = tree(1);
-    QCOMPARE(items.size(), 600 + 7);
-    QCOMPARE(QSet<QString>(items.begin(), items.end()).size(), 600 + 7);
+    QCOMPARE(db.row("select count(*), count(distinct moSubject) from MailObj"), Row({620, 620}));
+    const QStringList items = tree(1) + tree(5);
+    QCOMPARE(items.size(), 620 + 20 + 7);
+    QCOMPARE(QSet<QString>(items.begin(), items.end()).size(), 620 + 20 + 7);
 }
 
 void Receiving::fromOneDatabaseToAnother() {

@@ -6,6 +6,7 @@
 #include <QRegularExpression>
 #include <QScopeGuard>
 #include <QThread>
+#include <filesystem>
 #include <functional>
 #ifdef Q_OS_LINUX
 #include <fcntl.h>
@@ -59,6 +60,7 @@ bool hasChanged(WatchedFile &file, const QString &path) {
     const QFileInfo now(path);
     if (file.size == now.size() && file.modified == now.lastModified()) return false;
     file = {.size = now.size(), .modified = now.lastModified(), .DBID = file.DBID, .isOurs = file.isOurs};
+    file.since.start();
     return true;
 }
 
@@ -143,45 +145,73 @@ void importFiles(KavettaM &w, const QStringList &paths) {
     w.ImportFiles(paths, false, true, Root::New);
 }
 
-// One look at the folder. The last one does not wait for another. Gives what can't be stored, each thing once.
-QStringList look(KavettaM &w, bool last) {
-    QStringList problems;
-    const auto isReady = [&](const QString &path) {
-        WatchedFile &file = w.FilesFromWatchDir[path];
-        const bool changed = hasChanged(file, path);
-        if (!file.waits || (!last && (changed || file.refused))) return false;
-        if (last) {
-            waitUntilWritten(path);
-            hasChanged(file, path);
-        }
-        return true;
-    };
-    const auto store = [&](const QStringList &paths, const std::function<void()> &action) {
-        try {
-            action();
-        } catch (const Refused &reason) {
-            bool isNews = false;
-            for (const QString &path : paths) {
-                WatchedFile &file = w.FilesFromWatchDir[path];
-                if (!file.waits || (!last && hasChanged(file, path))) continue;  // written to while it was read
-                file.refused = isNews = true;
-            }
-            if (isNews) problems << reason.html;
-        } catch (const Failure &failure) {  // the next look tries again
-            bool isNews = last;
-            const bool inUse = failure.html.contains("locked");  // by another program, for a moment
-            for (const QString &path : paths)
-                if (!inUse && !std::exchange(w.FilesFromWatchDir[path].failed, true)) isNews = true;
-            if (isNews) problems << failure.html;
-        }
-    };
+// By name only: Qt's own list asks the disk about each, which takes seconds for 100,000.
+QStringList namesIn(const QString &folder) {
+    QStringList names;
+    std::error_code error;
+    std::filesystem::directory_iterator entry(QFile::encodeName(folder).toStdString(), error);
+    for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error))
+        names << QFile::decodeName(entry->path().filename().c_str());
+    names.sort();
+    return names;
+}
 
-    for (const QString &path : w.FilesFromWatchDir.keys()) {
-        const int DBID = w.FilesFromWatchDir[path].DBID;
-        if (!DBID || !QFileInfo::exists(path) || !isReady(path)) continue;
+// One look at the folder. The last one does not wait for another.
+class Look {
+public:
+    Look(KavettaM &w, bool last) : w(w), last(last), isUsers(!w.WatchDir.startsWith(tmpDir())) {}
+    void storeEdits();
+    bool importNew();      // false when more is ready: that can wait for the next look, and the user can't
+    QStringList problems;  // what can't be stored, each thing once
+
+private:
+    bool isNew(const QString &name);
+    bool isReady(const QString &path);
+    void store(const QStringList &paths, const std::function<void()> &action);
+
+    KavettaM &w;
+    const bool last, isUsers;
+};
+
+bool Look::isReady(const QString &path) {
+    WatchedFile &file = w.FilesFromWatchDir[path];
+    hasChanged(file, path);
+    if (!file.waits) return false;
+    if (!last) return !file.refused && file.since.hasExpired(w.WatchDirTimer.interval() * 3 / 4);
+    waitUntilWritten(path);
+    hasChanged(file, path);
+    return true;
+}
+
+void Look::store(const QStringList &paths, const std::function<void()> &action) {
+    try {
+        action();
+    } catch (const Refused &reason) {
+        bool isNews = false;
+        for (const QString &path : paths) {
+            WatchedFile &file = w.FilesFromWatchDir[path];
+            if (!file.waits || (!last && hasChanged(file, path))) continue;  // written to while it was read
+            file.refused = isNews = true;
+        }
+        if (isNews) problems << reason.html;
+    } catch (const Failure &failure) {  // the next look tries again
+        bool isNews = last;
+        const bool inUse = failure.html.contains("locked");  // by another program, for a moment
+        for (const QString &path : paths)
+            if (!inUse && !std::exchange(w.FilesFromWatchDir[path].failed, true)) isNews = true;
+        if (isNews) problems << failure.html;
+    }
+}
+
+void Look::storeEdits() {
+    QStringList exported;
+    for (auto file = w.FilesFromWatchDir.cbegin(); file != w.FilesFromWatchDir.cend(); ++file)
+        if (file->DBID) exported << file.key();
+    for (const QString &path : qAsConst(exported)) {
+        if (!QFileInfo::exists(path) || !isReady(path)) continue;
         store({path}, [&] {
             try {
-                storeEdit(w, path, DBID);
+                storeEdit(w, path, w.FilesFromWatchDir[path].DBID);
                 w.FilesFromWatchDir[path].waits = false;
             } catch (const Refused &reason) {
                 throw Refused("<b>" + QFileInfo(path).fileName().section('_', 3).toHtmlEscaped() +
@@ -191,45 +221,50 @@ QStringList look(KavettaM &w, bool last) {
             }
         });
     }
+}
 
-    // A folder of the user's keeps its new files until the next start.
-    const bool isUsers = !w.WatchDir.startsWith(tmpDir());
-    if (last && isUsers) return problems;
-    const QDeadlineTimer time(last ? -1 : 200);  // the rest can wait for the next look, the user can't
-    bool isAll = true;
+bool Look::isNew(const QString &name) {
+    const QString path = w.WatchDir + name;
+    const auto known = w.FilesFromWatchDir.constFind(path);
+    if (known == w.FilesFromWatchDir.constEnd() && (last ? isLeftover(name) : isPassedOver(name))) return false;
+    if (known != w.FilesFromWatchDir.constEnd() && known->DBID) return false;
+    if (name.contains("_tmpKV_") && !isSavedCopy(w, name)) return false;
+    return QFileInfo(path).isFile();  // a link may lead to a pipe, and whoever opens that waits for ever
+}
+
+bool Look::importNew() {
+    if (last && isUsers) return true;  // a folder of the user's keeps its new files until the next start
+    const QStringList names = namesIn(w.WatchDir);
+    const QDeadlineTimer time(last ? -1 : 200);
     QStringList ready;
     qint64 size = 0;
-    for (const QString &name : QDir(w.WatchDir).entryList(QDir::Files)) {
-        QString path = w.WatchDir + name;
-        const bool known = w.FilesFromWatchDir.contains(path);
-        if (w.FilesFromWatchDir.value(path).DBID || !QFileInfo(path).isFile()) continue;  // a link may lead to a pipe
-        if (!known && (last ? isLeftover(name) : isPassedOver(name))) continue;
-        if (name.contains("_tmpKV_") && !isSavedCopy(w, name)) continue;
-        if ((!last && isBeingWritten(path)) || !isReady(path)) continue;
-        if (WatchedFile &file = w.FilesFromWatchDir[path]; isUsers && !file.isOurs && isDatabase(path)) {
-            file.waits = false;
-            continue;
+    int waiting = 0;
+    bool isAll = true;
+    for (auto name = names.begin(); name != names.end() && isAll; ++name) {
+        if (!isNew(*name)) continue;
+        QString path = w.WatchDir + *name;
+        if ((!last && isBeingWritten(path)) || !isReady(path)) {
+            if (const WatchedFile &file = w.FilesFromWatchDir[path]; file.waits && !file.refused) ++waiting;
+        } else if (isUsers && !w.FilesFromWatchDir[path].isOurs && isDatabase(path)) {
+            w.FilesFromWatchDir[path].waits = false;
+        } else {
+            if (markedObject(*name)) {
+                path = setAside(path);
+                hasChanged(w.FilesFromWatchDir[path], path);
+            }
+            ready << path;
+            size += QFileInfo(path).size();
         }
-        if (markedObject(name)) {
-            path = setAside(path);
-            hasChanged(w.FilesFromWatchDir[path], path);
-        }
-        ready << path;
-        size += QFileInfo(path).size();
-        isAll = !time.hasExpired() && (last || (size < 100'000'000 && ready.size() < 200));
-        if (!isAll) break;
+        isAll = last || (size < 100'000'000 && ready.size() + waiting < 1000 && !time.hasExpired());
     }
     for (int next = 0; next < ready.size() && (next == 0 || !time.hasExpired()); next += 50) {
         const QStringList some = ready.mid(next, 50);
         store(some, [&] { importFiles(w, some); });
+        isAll &= next + 50 >= ready.size() || !time.hasExpired();
     }
-    if (!isAll && !ready.isEmpty() && !QFileInfo::exists(ready.first()))
-        QTimer::singleShot(100, &w, [&w] {
-            if (w.WatchDirTimer.isActive()) w.CheckWatchDir();
-        });
-    for (const QString &path : w.FilesFromWatchDir.keys())
-        if (!w.FilesFromWatchDir[path].DBID && !QFileInfo::exists(path)) w.FilesFromWatchDir.remove(path);
-    return problems;
+    for (auto file = w.FilesFromWatchDir.begin(); file != w.FilesFromWatchDir.end();)
+        file = !file->DBID && !QFileInfo::exists(file.key()) ? w.FilesFromWatchDir.erase(file) : std::next(file);
+    return isAll || ready.isEmpty() || QFileInfo::exists(ready.first());
 }
 
 }  // namespace
@@ -293,14 +328,21 @@ void KavettaM::CheckWatchDir() {
     const bool inTheMiddle = QApplication::activeModalWidget() || QApplication::activePopupWidget() ||
                              QApplication::mouseButtons() != Qt::NoButton;
     if (!DBOpenWentFine || WatchDir.isEmpty() || inTheMiddle) return;
-    if (const QStringList problems = look(*this, false); !problems.isEmpty())
-        messageHtml(*this, problems.join("<br><br>"));
+    Look look(*this, false);
+    look.storeEdits();
+    if (!look.importNew())
+        QTimer::singleShot(100, this, [this] {
+            if (WatchDirTimer.isActive()) CheckWatchDir();
+        });
+    if (!look.problems.isEmpty()) messageHtml(*this, look.problems.join("<br><br>"));
 }
 
 bool storeLastFiles(KavettaM &w) {
     if (w.WatchDir.isEmpty()) return true;
-    const QStringList problems = look(w, true);
-    return problems.isEmpty() || endAllTheSame(w, problems.join("<br><br>"));
+    Look look(w, true);
+    look.storeEdits();
+    look.importNew();
+    return look.problems.isEmpty() || endAllTheSame(w, look.problems.join("<br><br>"));
 }
 
 void watchExport(KavettaM &w, const QString &path, int DBID) {

@@ -151,8 +151,10 @@ void KVObject::Properties(KavettaM &w) {
                                                            {3, 3, "Native Kavetta DocObj type"},
                                                            {4, 4, "Generic binObj type"},
                                                            {5, 5, "Generic TrackObj type"},
+                                                           {6, 6, "Native Kavetta DocObj type"},
                                                            {9, 9, "Native Kavetta TIMObj type"},
                                                            {10, 10, "Native Kavetta Invoices type"},
+                                                           {11, 11, "Native Kavetta radio stream type"},
                                                            {12, 12, "Native Kavetta video type"},
                                                            {13, 13, "Kavetta Package type"},
                                                            {200, 399, "Common office binary type"},
@@ -161,12 +163,9 @@ void KVObject::Properties(KavettaM &w) {
                                                            {700, 716, "Native Kavetta video type"}})
         if (between(type, range.first, range.last)) format = range.label;
 
-    Row row;
-    if (format != "_none_") {
-        const Kind &kind = kindOf(type);
-        row = Database(w.DBName).row(QString("select * from %1 where %2=:DBID limit 1").arg(kind.table, kind.key),
-                                     {{"DBID", itemId(item)}});
-    }
+    const Kind &kind = kindOf(type);
+    const Row row = Database(w.DBName).row(QString("select * from %1 where %2=:DBID limit 1").arg(kind.table, kind.key),
+                                           {{"DBID", itemId(item)}});
     qint64 size = 0;
     for (const QVariant &column : row) {
         if (column.isNull() || (column.type() != QVariant::ByteArray && column.type() != QVariant::String))
@@ -174,7 +173,8 @@ void KVObject::Properties(KavettaM &w) {
         else
             size += column.type() == QVariant::ByteArray ? column.toByteArray().size() : column.toString().size();
     }
-    if (!row.isEmpty() && (type == Entry::Track || type >= 200)) format = row[5].toString();
+    const bool isFile = format == "_none_" || type == Entry::Track || type >= 200;
+    if (!row.isEmpty() && isFile) format = row[5].toString();
 
     messageHtml(w,
                 QString("<b>Display name:</b> %1<br><b>DBID:</b> %2<br><b>Belongs or is child of DBID:</b> %3<br>"
