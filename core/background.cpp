@@ -81,3 +81,15 @@ qint64 processAtWork(const QString &DBName, const QString &program) {
     if (!lock->tryLock() && lock->error() == QLockFile::LockFailedError) lock->getLockInfo(&process, &computer, &name);
     return process;
 }
+
+void endProcess(qint64 process) {
+    if (process <= 0) return;
+#ifdef Q_OS_WIN
+    if (const HANDLE handle = OpenProcess(PROCESS_TERMINATE, FALSE, DWORD(process))) {
+        TerminateProcess(handle, 1);
+        CloseHandle(handle);
+    }
+#else
+    kill(pid_t(process), SIGKILL);
+#endif
+}

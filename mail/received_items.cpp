@@ -28,7 +28,8 @@ QString Received::iconOf(const QString &FormatData) {
 
 QVector<NewTreeRow> Received::missingItems(Database &db) {
     QVector<NewTreeRow> items;
-    for (const char *table : {"MsgIDs", "TreeviewLog"}) createTable(db, table);
+    if (!db.hasTable("MsgIDs")) return items;
+    createTable(db, "TreeviewLog");
     // What the window has made since it saved the tree stands in its journal.
     const QString hanging = " except select tiID from TreeItems except select tlType from TreeviewLog",
                   mails = "(select moID from MsgIDs" + hanging + ")";
