@@ -1,6 +1,6 @@
 #include "core/background.h"
 
-#include <QFile>
+#include <QFileInfo>
 #include <QProcess>
 
 #include "core/failure.h"
@@ -47,6 +47,7 @@ qint64 startBackground(const QString &program, const QStringList &arguments) {
 }
 
 bool isRunning(qint64 process) {
+    if (process <= 0) return false;
 #ifdef Q_OS_WIN
     const HANDLE handle = OpenProcess(SYNCHRONIZE, FALSE, DWORD(process));
     const bool running = handle && WaitForSingleObject(handle, 0) == WAIT_TIMEOUT;
@@ -70,4 +71,25 @@ void endProcess(qint64 process) {
 #else
     kill(pid_t(process), SIGKILL);
 #endif
+}
+
+static std::unique_ptr<QLockFile> lockOf(const QString &DBName, const QString &program) {
+    const QFileInfo file(QFileInfo(DBName).canonicalFilePath());
+    auto lock = std::make_unique<QLockFile>(file.path() + "/." + file.fileName() + "." + program);
+    lock->setStaleLockTime(1);  // the system knows whether the other program lives, also one of this number elsewhere
+    return lock;
+}
+
+std::unique_ptr<QLockFile> lockDatabase(const QString &DBName, const QString &program) {
+    auto lock = lockOf(DBName, program);
+    if (lock->tryLock(2000)) return lock;  // somebody may just be looking
+    throw Failure(program + " is at work for " + DBName + " already.");
+}
+
+qint64 processAtWork(const QString &DBName, const QString &program) {
+    const auto lock = lockOf(DBName, program);
+    qint64 process = 0;
+    QString computer, name;
+    if (!lock->tryLock() && lock->error() == QLockFile::LockFailedError) lock->getLockInfo(&process, &computer, &name);
+    return process;
 }

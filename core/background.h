@@ -1,13 +1,20 @@
 #pragma once
 
+#include <QLockFile>
 #include <QProcessEnvironment>
 #include <QStringList>
+#include <memory>
 
 // Starts a program of the program folder that works on its own, also when this one ends. Gives its process number;
 // throws when it can't be started.
 qint64 startBackground(const QString &program, const QStringList &arguments);
 bool isRunning(qint64 process);
 void endProcess(qint64 process);  // at once, whatever it does
+
+// A program that must not work twice at a time for one database holds this while it does: a hidden file beside the
+// database, which counts no longer when the program has ended in whatever way. Throws when another one holds it.
+std::unique_ptr<QLockFile> lockDatabase(const QString &DBName, const QString &program);
+qint64 processAtWork(const QString &DBName, const QString &program);  // the one that holds it; 0 for none
 
 // Programs are started with the variables that this one was started with. The media library wants the way through a
 // proxy in one of them, with its password, and that is nobody else's business.

@@ -1,6 +1,7 @@
 #include "core/database.h"
 
 #include <QFileInfo>
+#include <QRandomGenerator>
 #include <QSqlError>
 #include <QSqlQuery>
 #include <QSqlRecord>
@@ -20,6 +21,7 @@ QVariant bindable(const QVariant &value) {
 struct {
     QString file;
     quint64 place = 0;  // on the disk
+    std::atomic<int> number = 0;
 } kept;
 
 quint64 placeOnDisk(const QString &file) {
@@ -34,12 +36,20 @@ quint64 placeOnDisk(const QString &file) {
 
 }  // namespace
 
-void Database::keepTo(const QString &file) { kept = {file, placeOnDisk(file)}; }
+void Database::keepTo(const QString &file) {
+    kept.file.clear();
+    if (file.isEmpty()) return;
+    kept.number = QRandomGenerator::global()->bounded(1 << 30);
+    Database(file).run("pragma user_version = " + QString::number(kept.number));
+    kept.place = placeOnDisk(file);
+    kept.file = file;
+}
 
 bool Database::isReplaced() {
     if (file != kept.file) return false;
-    // A backup that was copied over the file lies in the same place, but was not open when it was made.
-    return placeOnDisk(file) != kept.place || !value("select DBName from Kavetta").toString().contains(openMarker);
+    // Another thread may just be storing the next number.
+    const int ahead = value("pragma user_version").toInt() - kept.number;
+    return placeOnDisk(file) != kept.place || (ahead != 0 && ahead != 1);
 }
 
 Database::Database(const QString &file, Mode mode) : file(file) {
@@ -151,12 +161,20 @@ bool Database::hasTable(const QString &table) {
                 .isEmpty();
 }
 
+void Database::commit() {
+    const bool isKept = file == kept.file;
+    if (isKept) run("pragma user_version = " + QString::number(kept.number + 1));
+    run("commit");
+    if (isKept) ++kept.number;
+}
+
 void Database::rollback() noexcept { QSqlQuery(db).exec("rollback"); }
 
 void Database::fail(const QString &reason) const {
     QString sentence = reason;
     if (reason.contains("not a database")) sentence = "it is not a database";
-    if (reason.contains("is locked")) sentence = "another program is writing to it";
     if (reason.contains("disk is full")) sentence = "the disk is full";
-    throw Failure(QString("The database %1 could not be used: %2.").arg(file, sentence));
+    const QString text = "The database %1 could not be used: %2.";
+    if (reason.contains("is locked")) throw Locked(text.arg(file, "another program is writing to it"));
+    throw Failure(text.arg(file, sentence));
 }

@@ -25,12 +25,16 @@ using Values = QVector<std::pair<QString, QVariant>>;  // by the names of column
 // Every failure is thrown as a Failure. A lock of another program is waited for, 5 seconds at most.
 class Database {
 public:
+    struct Locked : Failure {  // for longer than that
+        using Failure::Failure;
+    };
     // ReadOnly is for files that nobody writes: it can't undo what a killed program left half written.
     enum Mode { ReadWrite, ReadOnly, Create };
     explicit Database(const QString &file, Mode mode = ReadWrite);
 
-    // The file that the user works in, which carries the mark "open"; empty for none. When another one takes its place
-    // (a synchronization, a restored backup), no connection gets to it: it would be given the old tree and old texts.
+    // The file that the user works in; empty for none. When another one takes its place (a synchronization, a restored
+    // backup), no connection gets to it: it would be given the old tree and old texts. A backup of the last minute is
+    // told by its number, which changes with every transaction.
     static void keepTo(const QString &file);
     ~Database();
     Database(const Database &) = delete;
@@ -63,11 +67,11 @@ public:
         } undo{this};
         if constexpr (std::is_void_v<decltype(work())>) {
             work();
-            run("commit");
+            commit();
             undo.done = true;
         } else {
             auto result = work();
-            run("commit");
+            commit();
             undo.done = true;
             return result;
         }
@@ -76,6 +80,7 @@ public:
 private:
     QSqlQuery execute(const QString &sql, const Values &values);
     [[noreturn]] void fail(const QString &reason) const;
+    void commit();
     void rollback() noexcept;
     bool isReplaced();
     void close();

@@ -134,6 +134,8 @@ const char *const rows[] = {
     "video/x-ms-wmx,wmx,714,0",
     "video/x-msvideo,avi,715,0",
     "video/x-sgi-movie,movie,716,0",
+    "kavetta/dict,dic,8,0",
+    "kavetta/dict,aff,8,0",
 };
 
 Format parse(const QString &row) {

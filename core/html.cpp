@@ -250,6 +250,10 @@ private:
         }
         if (name == "align" && !mayFloat && (tag == "img" || tag == "table")) return {};
         const QString address = value.trimmed();
+        // "c&#105;d:7" is "cid:7", which nobody who looks for that would find.
+        static const QRegularExpression hidden("^[^/?]*&#");
+        if ((name == "src" || name == "background" || name == "href") && address.section(':', 0, 0).contains(hidden))
+            return {};
         if (name == "background" && (pictures != Pictures::Any || !beginsWith(address, {"cid:", "data:"}))) return {};
         if (pictures == Pictures::Any) return value;
         if (name == "href" && !beginsWith(address, {"http:", "https:", "ftp:", "mailto:", "cid:"})) return {};
@@ -352,10 +356,12 @@ QString withTags(const QString &html, const std::function<void(QString &tag)> &c
     return result + html.midRef(done);
 }
 
+QString wordsOf(const QTextDocument &page) { return page.toPlainText().remove(QChar::ObjectReplacementCharacter); }
+
 QString wordsOf(const QString &html) {
     QTextDocument page;
     page.setHtml(tamed(html, Pictures::None));
-    return page.toPlainText();
+    return wordsOf(page);
 }
 
 QString tipOf(const QString &html) {

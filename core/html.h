@@ -3,6 +3,8 @@
 #include <QString>
 #include <functional>
 
+class QTextDocument;
+
 // Which pictures a text keeps, and with them all that is fetched from elsewhere when the text is shown or sent. Links
 // that run something go with those.
 enum class Pictures {
@@ -22,5 +24,6 @@ QString tamedText(const QString &text);
 // Changes the tags and leaves the words alone. For HTML that Qt wrote, whose words hold neither "<" nor ">".
 QString withTags(const QString &html, const std::function<void(QString &tag)> &change);
 
-QString wordsOf(const QString &html);  // without formats, one line for each paragraph
-QString tipOf(const QString &html);    // its beginning, for a tool tip
+QString wordsOf(const QTextDocument &page);  // one line for each paragraph; pictures leave no mark
+QString wordsOf(const QString &html);
+QString tipOf(const QString &html);  // its beginning, for a tool tip

@@ -47,8 +47,6 @@ QString property(const char *name, const QString &text) {
     return value.size() > 200 ? line + "\r\n" + pieces(value) : line + value + "\r\n";
 }
 
-QString utc(const QDateTime &moment) { return moment.toUTC().toString("yyyyMMdd'T'HHmmss'Z'"); }
-
 // Reading
 
 using Component = std::unique_ptr<icalcomponent, decltype(&icalcomponent_free)>;
@@ -126,30 +124,37 @@ std::optional<int> offsetOf(const QString &name, const icaltimetype &time, const
     return std::nullopt;
 }
 
-QDateTime momentOf(icalproperty *property, const icaltimetype &time, const QString &name, const Zone &zone,
-                   icalcomponent *calendar) {
+struct Moment {
+    QDateTime local;
+    bool floating;  // it is that time of day wherever the user is
+};
+Moment momentOf(icalproperty *property, const icaltimetype &time, const QString &name, const Zone &zone,
+                icalcomponent *calendar) {
     const QDateTime clock = clockOf(time, name);
-    if (icaltime_is_utc(time)) return zone.local(clock);
+    if (icaltime_is_utc(time)) return {zone.local(clock), false};
     icalparameter *place = icalproperty_get_first_parameter(property, ICAL_TZID_PARAMETER);
     if (place && !time.is_date)
         if (const auto offset = offsetOf(QString::fromUtf8(icalparameter_get_tzid(place)), time, clock, calendar))
-            return zone.local(clock.addSecs(-*offset));
-    return zone.at(clock.date(), clock.time());
+            return {zone.local(clock.addSecs(-*offset)), false};
+    return {zone.at(clock.date(), clock.time()), true};
 }
 
 }  // namespace
 
+QString calendarTime(const QDateTime &moment) { return QLocale::c().toString(moment.toUTC(), "yyyyMMdd'T'HHmmss'Z'"); }
+
 QString calendarText(const CalendarEvent &event) {
     QString text = "BEGIN:VCALENDAR\r\nPRODID:Kavetta_TIM\r\nVERSION:2.0\r\nCALSCALE:GREGORIAN\r\nMETHOD:" +
                    QString(event.method == CalendarEvent::Reply ? "REPLY" : "REQUEST") + "\r\nBEGIN:VEVENT\r\n";
-    text += "DTSTART:" + utc(event.start) + "\r\nDTEND:" + utc(event.end) + "\r\nDTSTAMP:" + utc(event.stamp) + "\r\n";
+    text += "DTSTART:" + calendarTime(event.start) + "\r\nDTEND:" + calendarTime(event.end) +
+            "\r\nDTSTAMP:" + calendarTime(event.stamp) + "\r\n";
     text += "ORGANIZER;\r\n CN=" + parameter(event.organizer) + mailto(event.organizer) + "\r\n";
     text += property("UID", event.UID);
     for (const Attendee &attendee : event.attendees)
         text += "ATTENDEE;\r\n CUTYPE=INDIVIDUAL;\r\n ROLE=REQ-PARTICIPANT;\r\n PARTSTAT=" + attendee.status +
                 ";\r\n RSVP=TRUE;\r\n CN=" + parameter(attendee.name) + (attendee.isSender ? "" : "\r\n ") +
                 mailto(attendee.address) + "\r\n";
-    text += "CREATED:" + utc(event.stamp) + "\r\nSEQUENCE:2\r\n" + property("LOCATION", event.location);
+    text += "CREATED:" + calendarTime(event.stamp) + "\r\nSEQUENCE:2\r\n" + property("LOCATION", event.location);
     text += "DESCRIPTION:\r\n" + pieces(escaped(event.description)) + property("SUMMARY", event.summary);
     return text + "END:VEVENT\r\nEND:VCALENDAR\r\n";
 }
@@ -163,8 +168,13 @@ CalendarEvent readCalendar(const QString &text, const Zone &zone) {
     CalendarEvent event;
     const icalproperty_method method = icalcomponent_get_method(calendar);
     if (method == ICAL_METHOD_REPLY) event.method = CalendarEvent::Reply;
-    if (method == ICAL_METHOD_CANCEL) event.method = CalendarEvent::Cancel;
+    const bool isCancelled = icalcomponent_get_status(found) == ICAL_STATUS_CANCELLED;
+    if (method == ICAL_METHOD_CANCEL || (isCancelled && event.method == CalendarEvent::Request))
+        event.method = CalendarEvent::Cancel;
     event.UID = textOf(found, ICAL_UID_PROPERTY);
+    if (icalproperty *day = icalcomponent_get_first_property(found, ICAL_RECURRENCEID_PROPERTY))
+        event.occurrence = icalproperty_get_value_as_string(day);
+    event.sequence = icalcomponent_get_sequence(found);
     event.summary = textOf(found, ICAL_SUMMARY_PROPERTY);
     event.location = textOf(found, ICAL_LOCATION_PROPERTY);
     event.description = textOf(found, ICAL_DESCRIPTION_PROPERTY);
@@ -181,16 +191,20 @@ CalendarEvent readCalendar(const QString &text, const Zone &zone) {
         event.attendees << attendee;
     }
 
+    if (icalproperty *stamp = icalcomponent_get_first_property(found, ICAL_DTSTAMP_PROPERTY))
+        event.stamp = momentOf(stamp, icalproperty_get_dtstamp(stamp), "date", zone, calendar).local;
     icalproperty *start = icalcomponent_get_first_property(found, ICAL_DTSTART_PROPERTY);
+    if (!start && event.method != CalendarEvent::Request) return event;
     if (!start) throw Failure("The invitation has no start.");
     const icaltimetype from = icalproperty_get_dtstart(start);
-    event.start = momentOf(start, from, "start", zone, calendar);
+    const Moment begins = momentOf(start, from, "start", zone, calendar);
+    event.start = begins.local;
     event.allDay = from.is_date;
-    event.floating = !icaltime_is_utc(from);
+    event.floating = begins.floating;
     event.end = event.start;
     if (icalproperty *end = icalcomponent_get_first_property(found, ICAL_DTEND_PROPERTY)) {
         const icaltimetype to = icalproperty_get_dtend(end);
-        event.end = momentOf(end, to, "end", zone, calendar);
+        event.end = momentOf(end, to, "end", zone, calendar).local;
         if (event.allDay) event.end = zone.at(event.end.date().addDays(-1), QTime(0, 0));
     } else if (icalproperty *duration = icalcomponent_get_first_property(found, ICAL_DURATION_PROPERTY)) {
         const int seconds = icaldurationtype_as_int(icalproperty_get_duration(duration));
@@ -198,8 +212,6 @@ CalendarEvent readCalendar(const QString &text, const Zone &zone) {
     }
     event.end = qMax(event.start, event.end);
     if (event.allDay) event.end = zone.at(event.end.date(), QTime(23, 59));
-    if (icalproperty *stamp = icalcomponent_get_first_property(found, ICAL_DTSTAMP_PROPERTY))
-        event.stamp = momentOf(stamp, icalproperty_get_dtstamp(stamp), "date", zone, calendar);
     return event;
 }
 
@@ -211,11 +223,12 @@ QString answerOf(const CalendarEvent &reply, const QString &senderAddress) {
 
 StoredTimes storedTimes(const CalendarEvent &event, const Zone &zone) {
     const QDate day = event.start.date();
-    StoredTimes times{day.year(), day.month(), day.day(), {}, {}, {}, {}, zone.offsets(), {}};
-    if (event.stamp.isValid()) times.timDateSend = utc(event.stamp);
+    StoredTimes times{day.year(), day.month(), day.day(), {}, {}, {}, {}, zone.name(), {}};
+    if (event.stamp.isValid()) times.timDateSend = calendarTime(event.stamp);
+    const QLocale digits = QLocale::c();
     if (event.allDay) {
-        times.timStartDate = day.toString("yyyyMMdd");
-        times.timEndDate = event.end.date().toString("yyyyMMdd");
+        times.timStartDate = digits.toString(day, "yyyyMMdd");
+        times.timEndDate = digits.toString(event.end.date(), "yyyyMMdd");
         times.timStartTime = "000000";
         times.timEndTime = "235959";
         return times;
@@ -223,8 +236,9 @@ StoredTimes storedTimes(const CalendarEvent &event, const Zone &zone) {
     if (event.floating) times.timTZ = "NonCUTBased";
     const auto store = [&](const QDateTime &moment, QString &date, QString &time) {
         const QTime clock = event.floating ? moment.time() : moment.toUTC().time();
-        time = clock.toString("HHmm") + "00";
-        date = moment.date().toString("yyyyMMdd") + 'T' + clock.toString("HHmmss") + (event.floating ? "" : "Z");
+        time = digits.toString(clock, "HHmm") + "00";
+        date = digits.toString(moment.date(), "yyyyMMdd") + 'T' + digits.toString(clock, "HHmmss") +
+               (event.floating ? "" : "Z");
     };
     store(event.start, times.timStartDate, times.timStartTime);
     store(event.end, times.timEndDate, times.timEndTime);

@@ -16,20 +16,25 @@ struct Attendee {
 struct CalendarEvent {
     enum Method { Request, Reply, Cancel };
     Method method = Request;
-    QString UID, summary, location, description;
+    QString UID;
+    QString occurrence;  // of a series: the one that the text is about; empty for all of them
+    int sequence = 0;    // counts the changes that the organizer has made
+    QString summary, location, description;
     QString organizer;  // the mail address in lower case; empty when the text names none
     QVector<Attendee> attendees;
     QDateTime start, end;   // instants that read as the user's clock
     QDateTime stamp;        // invalid when the text has none
     bool allDay = false;    // from the first to the last day, both included, 00:00 to 23:59
-    bool floating = false;  // written in local time or in that of another zone, not in UTC
+    bool floating = false;  // of no zone: the same time of day wherever the user is
 };
 
 // The text of a request or a reply.
 QString calendarText(const CalendarEvent &event);
 
-// The first event of a text from outside. Throws a Failure when there is none, or none with a date. What a text leaves
-// out is empty; an event without an end lasts as long as it says, or not at all.
+QString calendarTime(const QDateTime &moment);  // "20240105T140000Z"
+
+// The first event of a text from outside. Throws a Failure when there is none, or when a request has no date. What a
+// text leaves out is empty; an event without an end lasts as long as it says, or not at all.
 CalendarEvent readCalendar(const QString &text, const Zone &zone);
 
 // What an answer says for the one who sent the mail: the status of this attendee, else that of the first one.

@@ -7,3 +7,5 @@ int SetIDToUse(Database &db, int count) {
     if (id.isNull()) throw Failure("The database has lost its counter of identifiers. Nothing was stored.");
     return id.toInt();
 }
+
+int ownNumber(Database &db) { return db.value("select DBID from Kavetta").toInt(); }

@@ -28,14 +28,16 @@ private:
 
 void DB::OptimizeDB(const QString &file, const QString &temporaryFolder) {
     Database db(file);
-    dropIndexes(db);
     {
         db.run("pragma temp_store = 1");
         const SQLiteFolder folder(db, temporaryFolder);
         db.run("pragma page_size = 16384");
         db.run("vacuum");
     }
-    createIndexes(db);
+    db.transaction([&] {
+        dropIndexes(db);
+        createIndexes(db);
+    });
     db.run("analyze");
 }
 

@@ -91,21 +91,6 @@ static QString idSet(Database &db, const QString &name, const QSet<int> &ids) {
 
 QSet<int> removeObjects(Database &db, const QVector<Object> &objects, const std::function<int(int)> &newOwner) {
     return db.transaction([&] {
-        // What has a new place belongs there from now on.
-        const auto ownedBy = [&](const QSet<int> &owners, const Kind &kind) {
-            QSet<int> owned;
-            const QString sql = QString("select %1 from %2 where %3 in ").arg(kind.key, kind.table, kind.owner);
-            for (const Row &row : db.rows(sql + idSet(db, "Owners", owners))) {
-                const int id = row[0].toInt();
-                if (const int owner = newOwner(id))
-                    db.run(QString("update %1 set %2 = :owner where %3 = :id").arg(kind.table, kind.owner, kind.key),
-                           {{"owner", owner}, {"id", id}});
-                else
-                    owned << id;
-            }
-            return owned;
-        };
-
         QHash<QString, QSet<int>> byTable;
         QSet<int> fileOwners;
         for (const Object &object : objects) {
@@ -113,10 +98,26 @@ QSet<int> removeObjects(Database &db, const QVector<Object> &objects, const std:
             byTable[kind.table] << object.id;
             if (kind.ownsFiles) fileOwners << object.id;
         }
+        const auto ownedBy = [&](const QSet<int> &owners, const Kind &kind) {
+            const QString sql = QString("select %1 from %2 where %3 in ").arg(kind.key, kind.table, kind.owner);
+            QSet<int> owned;
+            for (const Row &row : db.rows(sql + idSet(db, "Owners", owners))) owned << row[0].toInt();
+            return owned - byTable.value(kind.table);
+        };
+        const auto give = [&](int id, const Kind &kind, int owner) {
+            db.run(QString("update %1 set %2 = :owner where %3 = :id").arg(kind.table, kind.owner, kind.key),
+                   {{"owner", owner}, {"id", id}});
+        };
         const Kind &contacts = kindOf(Entry::Contact), &mails = kindOf(Entry::Email), &files = kindOf(Entry::AnyFile);
-        const QSet<int> ownMails = ownedBy(byTable.value(contacts.table), mails);
-        byTable[mails.table] += ownMails;
-        byTable[files.table] += ownedBy(fileOwners + ownMails, files);
+        for (int mail : ownedBy(byTable.value(contacts.table), mails)) {
+            const int owner = newOwner(mail);
+            give(mail, mails, owner ? owner : int(Root::Contacts));
+        }
+        for (int file : ownedBy(fileOwners, files))
+            if (const int owner = newOwner(file))
+                give(file, files, owner);
+            else
+                byTable[files.table] << file;
 
         QSet<int> removed;
         for (const Kind &kind : allKinds()) {

@@ -31,9 +31,9 @@ struct Copy : Object {
 };
 QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, int parent);
 
-// Removes objects with their tags and the files that they own, contacts also with their mails. What they own may have
-// found a new place: newOwner gives it for an identifier, or 0 to remove it too. Gives the identifiers of all that was
-// removed.
+// Removes objects with their tags and the files that they own. What they own may have found a new place: newOwner gives
+// it for an identifier, or 0 when there is none. A contact's mails only go when they are among the objects: others have
+// just arrived, and stay with the contacts. Gives the identifiers of all that was removed.
 QSet<int> removeObjects(
     Database &db, const QVector<Object> &objects, const std::function<int(int)> &newOwner = [](int) { return 0; });
 

@@ -1,11 +1,14 @@
 #include "core/package_file.h"
 
+#include <QFileInfo>
+
 #include "core/html.h"
 #include "core/ids.h"
 #include "core/kinds.h"
 #include "core/objects.h"
 #include "core/references.h"
 #include "core/schema.h"
+#include "core/secrets.h"
 
 namespace {
 
@@ -103,7 +106,9 @@ void rewriteTexts(Database &db, const Kind &kind, qint64 lastBefore, const QHash
         const QSet<int> arrived(newIDs.keyBegin(), newIDs.keyEnd());
         for (const Row &row : db.rows(found.arg(kind.table, column), {{"last", lastBefore}})) {
             const QVariant html = db.value(read.arg(kind.table, column), {{"row", row[0]}});
-            const QString given = tamed(QString::fromUtf8(html.toByteArray()));
+            const QByteArray stored = html.toByteArray();
+            const QString whole = QString::fromUtf8(stored),
+                          given = Encrypt::isEncrypted(stored) ? whole : tamed(whole);
             const QString text = rewriteReferences(keepReferences(given, arrived), newIDs);
             const bool isText = html.type() == QVariant::String;
             db.run(write.arg(kind.table, column), {{"html", isText ? QVariant(text) : text.toUtf8()}, {"row", row[0]}});
@@ -136,6 +141,22 @@ QVector<TreeRow> readPackage(const QString &file) {
         row.name.truncate(10000);         // and a name of millions of letters holds up the tree for seconds
     }
     return rows;
+}
+
+bool isPackage(const QByteArray &beginning) {
+    return Encrypt::isEncrypted(beginning) && beginning.contains(QByteArray("Comment: ") + packageRemark);
+}
+
+qint64 sizeOf(const QVector<PackageItem> &items, const QString &DBName, const QString &earlierPackage) {
+    qint64 size = earlierPackage.isEmpty() ? 0 : QFileInfo(earlierPackage).size();
+    Database db(DBName);
+    for (const PackageItem &item : items) {
+        const Kind &kind = kindOf(item.row.type.toInt());
+        if (item.isReceived || kind.data.isEmpty()) continue;
+        const QString sql = QString("select length(%1) from %2 where %3=:id").arg(kind.data, kind.table, kind.key);
+        size += db.value(sql, {{"id", item.row.id}}).toLongLong();
+    }
+    return size;
 }
 
 void writePackage(const QString &file, const QVector<PackageItem> &items, const QString &DBName,

@@ -10,6 +10,10 @@
 // Such files come from strangers. They are only read, whatever their tables are called or do, and what can't be read
 // throws and leaves everything as it was.
 
+// What GnuPG writes into the encrypted file, which is known by it whatever it is called
+inline const char packageRemark[] = "Kavetta package";
+bool isPackage(const QByteArray &beginning);
+
 QVector<TreeRow> readPackage(const QString &file);
 
 // Into an empty file. Items can also come from an earlier package, whose numbers mean other things here: they get new
@@ -18,6 +22,8 @@ struct PackageItem {
     TreeRow row;
     bool isReceived;  // from the earlier package
 };
+// How large it gets, more or less, before anything is written
+qint64 sizeOf(const QVector<PackageItem> &items, const QString &DBName, const QString &earlierPackage = {});
 void writePackage(const QString &file, const QVector<PackageItem> &items, const QString &DBName,
                   const QString &earlierPackage = {});
 

@@ -10,6 +10,7 @@
 #endif
 
 #include "core/failure.h"
+#include "core/runs.h"
 
 namespace {
 
@@ -24,6 +25,11 @@ QString withOneSeparator(QString folder) {
 
 QString GetKavettaPath() { return withOneSeparator(QDir::toNativeSeparators(QDir::currentPath())); }
 
+bool isSame(const QString &path, const QString &other) {
+    std::error_code none;
+    return std::filesystem::equivalent(path.toStdU16String(), other.toStdU16String(), none);
+}
+
 QString tmpDir() {
     return newestFolder.isEmpty() ? withOneSeparator(QDir::toNativeSeparators(QDir::tempPath())) : newestFolder;
 }
@@ -34,13 +40,17 @@ QString CreateTempDir() {
         throw Failure(QString("No temporary folder could be made in %1: %2.").arg(tmpDir(), folder.errorString()));
     folder.setAutoRemove(false);
     newestFolder = withOneSeparator(QDir::toNativeSeparators(folder.path()));
-    if (outermostFolder.isEmpty()) outermostFolder = newestFolder;
+    if (outermostFolder.isEmpty()) {
+        outermostFolder = newestFolder;
+        beginRun(newestFolder);
+    }
     return newestFolder;
 }
 
 void RemoveTempDir() {
     if (outermostFolder.isEmpty()) return;
-    QDir(outermostFolder).removeRecursively();
+    removeFolderOfRun(outermostFolder);
+    endRun();
     newestFolder.clear();
     outermostFolder.clear();
 }
@@ -57,7 +67,7 @@ QString CreateTempFile(const QString &FilePrefix, const QString &FileExt) {
 
 bool isOwnTemporary(const QString &fileName) {
     for (const char *part :
-         {"_tmpkv_dbdata_", "_tmpkv_languagepack_", "_tmpkv_encrypt_", "_tmpkv_nowplaying_", "_tmpkv_downloading_"})
+         {"_tmpkv_dbdata_", "_tmpkv_languagepack_", "_tmpkv_encrypt", "_tmpkv_nowplaying_", "_tmpkv_downloading_"})
         if (fileName.contains(part, Qt::CaseInsensitive)) return true;
     return false;
 }

@@ -7,6 +7,9 @@
 
 QString GetKavettaPath();  // the program folder, which is the working directory
 
+// Whether two paths lead to one file or folder, perhaps by a link
+bool isSame(const QString &path, const QString &other);
+
 // The running program's own temporary folder: "_kvtmp..." once CreateTempDir has made it, the system's before. It is
 // kept here and not in TMPDIR, which the programs that we start would inherit.
 QString tmpDir();

@@ -1,10 +1,13 @@
 #pragma once
 
 #include <QImage>
+#include <limits>
 
 // Every picture is read here, wherever it comes from: upright, as the camera was held, and null when it is none.
 // Drawings (svg) are refused, as they can name other files, and so are pictures whose points would fill the memory.
-QImage decodePicture(const QByteArray &data, qint64 mostPixels = 200'000'000);
+// One that is wider than told is read smaller, and naturalSize() still gives its own size.
+QImage decodePicture(const QByteArray &data, int widest = std::numeric_limits<int>::max());
+inline QSizeF naturalSize(const QImage &picture) { return QSizeF(picture.size()) / picture.devicePixelRatio(); }
 
-// In a text, which shows many at once
-constexpr qint64 mostPixelsInText = 50'000'000;
+// A text shows many at once, and none wider than a screen or a sheet of paper.
+constexpr int widestInText = 2000;

@@ -14,6 +14,8 @@
 
 namespace {
 
+const QString templateName = "kvdbinit.dat";
+
 struct Table {
     const char *name;
     const char *columns;
@@ -96,6 +98,7 @@ const Table laterTables[] = {
     {"KVEncryption", "PasswdPrivate text, PasswdPublic text"},
     {"Tags", "tagID integer, Tagword text"},
     {"DontForget", "dfData text"},
+    {"ScratchPad", "spText text"},
     {"StyleMngr",
      "smID integer, smDisplayName text, smFontName text, smFontSize text, smFontBold text, smFontItalic text, "
      "smFontUnderline text, smFontBColor text, smFontFColor text, smPageBColor text, smPageFColor text, "
@@ -145,17 +148,18 @@ void create(Database &db, const Table &table) {
     db.run(QString("create table if not exists %1 (%2)").arg(table.name, table.columns));
 }
 
+int newNumber() {
+    using namespace std::chrono;
+    return duration_cast<microseconds>(system_clock::now().time_since_epoch()).count() % 1000000;
+}
+
 void createTables(Database &db, const QString &DBName) {
     for (const Table &table : tables) create(db, table);
     createIndexes(db);
 
-    using namespace std::chrono;
-    const qint64 microseconds =
-        duration_cast<std::chrono::microseconds>(system_clock::now().time_since_epoch()).count();
-    const QString now = timeStamp(QDateTime::fromMSecsSinceEpoch(microseconds / 1000));
     db.insert("Kavetta", {{"DBName", DBName},
-                          {"DBID", microseconds % 1000000},
-                          {"CrDate", now},
+                          {"DBID", newNumber()},
+                          {"CrDate", timeStamp()},
                           {"CreationMachine", QSysInfo::currentCpuArchitecture()},
                           {"CreationSystem", QSysInfo::kernelType()},
                           {"NextIDToUse", 1000}});
@@ -179,7 +183,7 @@ void createTable(Database &db, const QString &table) {
 }
 
 void createIndexes(Database &db) {
-    for (const char *index : indexes) db.run(QString("create index ") + index);
+    for (const char *index : indexes) db.run(QString("create index if not exists ") + index);
 }
 
 void dropIndexes(Database &db) {
@@ -208,7 +212,12 @@ void createEmptyDatabase(const QString &file) {
 
 void createDatabaseFromTemplate(const QString &file) { makeFile(file, copyTemplate); }
 
-QString templateFile() { return GetKavettaPath() + "kvdbinit.dat"; }
+QString templateFile() { return GetKavettaPath() + templateName; }
+
+void giveNumber(Database &db) {
+    db.run("update Kavetta set DBID = :DBID where DBName = :template",
+           {{"DBID", newNumber()}, {"template", templateName}});
+}
 
 void copyTemplate(const QString &file) {
     QFile from(templateFile());
@@ -217,12 +226,30 @@ void copyTemplate(const QString &file) {
     fillFile(file, from.readAll());
 }
 
+// Text takes one and keeps its own font.
+static void addStyles(Database &db) {
+    struct Style {
+        const char *name;
+        int size;
+        bool bold;
+    };
+    for (const Style &style :
+         {Style{"Heading 1", 20, true}, {"Heading 2", 15, true}, {"Heading 3", 12, true}, {"Text", 10, false}})
+        db.insert("StyleMngr", {{"smID", SetIDToUse(db)},
+                                {"smDisplayName", style.name},
+                                {"smFontSize", style.size},
+                                {"smFontBold", style.bold ? "Y" : "N"},
+                                {"smFontBColor", "_none_"},
+                                {"smFontFColor", "_none_"},
+                                {"smListFormat", "_none_"}});
+}
+
 void createTemplate(const QString &file, const QString &iconFolder, const QString &introduction,
                     const QByteArray &dictionary) {
     const auto build = [&](const QString &temporary) {
         Database db(temporary, Database::Create);
         db.transaction([&] {
-            createTables(db, "kvdbinit.dat");
+            createTables(db, templateName);
             for (const Table &table : laterTables) create(db, table);
             db.insert("FontDefaults", {{"PropFName", "DejaVu Sans"},
                                        {"PropFSize", 10},
@@ -242,6 +269,7 @@ void createTemplate(const QString &file, const QString &iconFolder, const QStrin
             const QString english = "English__en_US._kvdic";
             const Object spelling = SaveBinData(db, Root::Binaries, english, english, Entry::Dictionary,
                                                 GetFormatType("_kvdic").FormatData, dictionary);
+            addStyles(db);
             QVector<TreeRow> tree;
             for (const RootItem &root : templateRoots) tree << rootRow(root, iconFolder);
             addBelow(

@@ -9,13 +9,15 @@ void createTable(Database &db, const QString &table);  // if it is missing
 // Replaces a table of settings by a new one with this row, or without any. The old one stays if that fails.
 void saveSettings(Database &db, const QString &table, const Values &row);
 
-void createIndexes(Database &db);
+void createIndexes(Database &db);  // those that are missing
 void dropIndexes(Database &db);
 
 // New database files; on failure none is left behind. The first has the bare root items, the second is a copy of the
 // template in the program folder, with icons, an introduction and usual settings.
 void createEmptyDatabase(const QString &file);
 void createDatabaseFromTemplate(const QString &file);
+
+void giveNumber(Database &db);  // its own, when the file is a copy of the template that nobody has opened yet
 
 QString templateFile();                  // "kvdbinit.dat" in the program folder
 void copyTemplate(const QString &file);  // over an empty file, for packages

@@ -45,6 +45,16 @@ void makeKey() {
     makeFile(keyFile(), [](const QString &temporary) { fillFile(temporary, randomBytes(crypto_secretbox_KEYBYTES)); });
 }
 
+QByteArray keyForWriting() {
+    if (!QFile::exists(keyFile())) makeKey();
+    const QByteArray key = readKey();
+    if (key.isEmpty() || sodium_init() < 0)
+        throw Failure(QString("Nothing was stored: the key in %1 can't be read.").arg(keyFile()));
+    return key;
+}
+
+const unsigned char *data(const QByteArray &array) { return reinterpret_cast<const unsigned char *>(array.data()); }
+
 }  // namespace
 
 QString passwordVerifier(const QString &password) {
@@ -68,24 +78,8 @@ bool passwordMatches(const QString &typed, const QString &verifier) {
     return QCryptographicHash::hash(typed.toUtf8(), QCryptographicHash::Sha256).toHex() == verifier;
 }
 
-QString sealPassword(const QString &password) {
-    if (password.isEmpty()) return password;
-    if (!QFile::exists(keyFile())) makeKey();
-    const QByteArray key = readKey();
-    if (key.isEmpty())
-        throw Failure(QString("The password was not stored: its key in %1 can't be read.").arg(keyFile()));
-    const QByteArray plain = password.toUtf8(), nonce = randomBytes(crypto_secretbox_NONCEBYTES);
-    QByteArray box(crypto_secretbox_MACBYTES + plain.size(), '\0');
-    const auto bytes = [](const QByteArray &array) { return reinterpret_cast<const unsigned char *>(array.data()); };
-    crypto_secretbox_easy(reinterpret_cast<unsigned char *>(box.data()), bytes(plain), plain.size(), bytes(nonce),
-                          bytes(key));
-    return SealedMark + QString::fromLatin1((nonce + box).toBase64());
-}
-
-QString openPassword(const QString &stored) {
-    if (!stored.startsWith(SealedMark)) return stored;
-    const QByteArray sealed = QByteArray::fromBase64(stored.mid(int(sizeof SealedMark) - 1).toLatin1());
-    const QByteArray key = readKey();
+static QString openSeal(const QString &seal) {
+    const QByteArray sealed = QByteArray::fromBase64(seal.toLatin1()), key = readKey();
     const int plainSize = sealed.size() - int(crypto_secretbox_NONCEBYTES + crypto_secretbox_MACBYTES);
     if (key.isEmpty() || plainSize <= 0 || sodium_init() < 0) return QString();
     QByteArray plain(plainSize, '\0');
@@ -94,4 +88,36 @@ QString openPassword(const QString &stored) {
         reinterpret_cast<unsigned char *>(plain.data()), nonce + crypto_secretbox_NONCEBYTES,
         sealed.size() - crypto_secretbox_NONCEBYTES, nonce, reinterpret_cast<const unsigned char *>(key.constData()));
     return failed ? QString() : QString::fromUtf8(plain);
+}
+
+static QStringList sealsIn(const QString &stored) {
+    return stored.startsWith(SealedMark) ? stored.split(SealedMark, Qt::SkipEmptyParts) : QStringList();
+}
+
+QString sealPassword(const QString &password, const QString &stored) {
+    QString seals;
+    for (const QString &seal : sealsIn(stored))
+        if (openSeal(seal).isEmpty()) seals += SealedMark + seal;
+    if (password.isEmpty()) return seals;
+    const QByteArray key = keyForWriting();
+    const QByteArray plain = password.toUtf8(), nonce = randomBytes(crypto_secretbox_NONCEBYTES);
+    QByteArray box(crypto_secretbox_MACBYTES + plain.size(), '\0');
+    crypto_secretbox_easy(reinterpret_cast<unsigned char *>(box.data()), data(plain), plain.size(), data(nonce),
+                          data(key));
+    return seals + SealedMark + QString::fromLatin1((nonce + box).toBase64());
+}
+
+QString openPassword(const QString &stored) {
+    if (!stored.startsWith(SealedMark)) return stored;
+    for (const QString &seal : sealsIn(stored))
+        if (const QString password = openSeal(seal); !password.isEmpty()) return password;
+    return QString();
+}
+
+QString keyedHash(const QString &text) {
+    const QByteArray plain = text.toUtf8(), key = keyForWriting();
+    QByteArray hash(crypto_generichash_BYTES, '\0');
+    crypto_generichash(reinterpret_cast<unsigned char *>(hash.data()), hash.size(), data(plain), plain.size(),
+                       data(key), key.size());
+    return hash.toHex();
 }

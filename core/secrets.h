@@ -1,6 +1,13 @@
 #pragma once
 
+#include <QByteArray>
 #include <QString>
+
+// A stored value that only a password opens begins so.
+namespace Encrypt {
+inline const QByteArray mark = "<encrypted>";
+inline bool isEncrypted(const QByteArray &stored) { return stored.startsWith(mark); }
+}  // namespace Encrypt
 
 // The two data passwords: a database keeps verifiers only, from which the password can't be read.
 QString passwordVerifier(const QString &password);
@@ -8,7 +15,11 @@ bool isVerifier(const QString &stored);  // otherwise no password was set
 bool passwordMatches(const QString &typed, const QString &verifier);
 
 // The passwords of the mail servers: sealed with a key that lies in the user's configuration folder and never beside
-// the database. What can't be opened, for instance on another computer, is an empty text: the password counts as
-// missing. Databases from before hold plain text, which is given as it is.
-QString sealPassword(const QString &password);
+// the database. A database that several computers use holds a seal for each of them: what can't be opened with the key
+// of this one is an empty text, so the password counts as missing, and sealing one again leaves the others' alone.
+// Databases from before hold plain text, which is given as it is.
+QString sealPassword(const QString &password, const QString &stored = {});
 QString openPassword(const QString &stored);
+
+// With the same key, which is made when there is none. Nobody else can tell what a text gives.
+QString keyedHash(const QString &text);

@@ -4,17 +4,12 @@
 #include <archive_entry.h>
 
 #include <QFile>
+#include <QProcess>
 #include <QTextCodec>
 #include <algorithm>
-#include <csignal>
-#include <functional>
 #include <hunspell.hxx>
-#ifdef Q_OS_UNIX
-#include <sys/resource.h>
-#include <sys/wait.h>
-#include <unistd.h>
-#endif
 
+#include "core/background.h"
 #include "core/failure.h"
 #include "core/paths.h"
 
@@ -33,25 +28,16 @@ QByteArray contents(archive *tar) {
     return data;
 }
 
-// Hunspell trusts its files, and damaged ones bring the program down or keep it busy for ever. A copy of the program
-// tries them first.
-bool survives(const std::function<void()> &trial) {
-#ifdef Q_OS_UNIX
-    const pid_t copy = fork();
-    if (copy == 0) {
-        const rlimit none = {0, 0}, seconds = {5, 5};
-        setrlimit(RLIMIT_CORE, &none);
-        setrlimit(RLIMIT_CPU, &seconds);
-        for (const int crash : {SIGSEGV, SIGBUS, SIGABRT, SIGFPE, SIGILL}) signal(crash, SIG_DFL);
-        trial();
-        _exit(0);
-    }
-    int status = 0;
-    return copy < 0 || (waitpid(copy, &status, 0) == copy && WIFEXITED(status) && WEXITSTATUS(status) == 0);
-#else
-    trial();
-    return true;
-#endif
+// Hunspell trusts its files, and damaged ones bring a program down or keep it busy for ever. A small program tries them
+// first.
+bool survives(const QString &affixes, const QString &words) {
+    QProcess trial;
+    trial.setProcessEnvironment(programEnvironment());
+    trial.setStandardErrorFile(QProcess::nullDevice());
+    trial.start(GetKavettaPath() + "Taskspell", {affixes, words});
+    if (!trial.waitForStarted())
+        throw Failure("The program \"Taskspell\" could not be started. Install Kavetta again.");
+    return trial.waitForFinished(10'000) && trial.exitStatus() == QProcess::NormalExit && trial.exitCode() == 0;
 }
 
 }  // namespace
@@ -98,14 +84,7 @@ SpellDictionary::SpellDictionary(const QString &folder, const QString &LangSpec)
         if (!file.open(QFile::ReadOnly) || file.size() == 0) throw Failure(QString("%1 is missing.").arg(path));
     }
     const QByteArray affixFile = QFile::encodeName(affixes), wordFile = QFile::encodeName(words);
-    const bool works = survives([&] {
-        Hunspell trial(affixFile.constData(), wordFile.constData());
-        for (const std::string word : {"a", "wrold", "unbelievably", "Haustuer-schluessels"}) {
-            trial.spell(word);
-            trial.suggest(word);
-        }
-    });
-    if (!works) throw Failure(QString("The dictionary %1 is damaged.").arg(LangSpec));
+    if (!survives(affixes, words)) throw Failure(QString("The dictionary %1 is damaged.").arg(LangSpec));
     hunspell = std::make_unique<Hunspell>(affixFile.constData(), wordFile.constData());
     codec =
         QTextCodec::codecForName(QByteArray::fromStdString(hunspell->get_dict_encoding()).replace("microsoft-", ""));

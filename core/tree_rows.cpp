@@ -4,8 +4,84 @@
 #include <QImage>
 #include <QSet>
 #include <QSqlQuery>
+#include <algorithm>
+#include <numeric>
 
 #include "core/kinds.h"
+
+namespace {
+
+// The table keeps no other order than that of its places. What comes between two items later finds room there.
+constexpr qint64 room = qint64(1) << 32;
+
+QVector<const TreeRow *> parentsOf(const QVector<TreeRow> &rows) {
+    QVector<const TreeRow *> parents, above;
+    parents.reserve(rows.size());
+    for (const TreeRow &row : rows) {
+        above.resize(row.level);
+        parents << (above.isEmpty() ? nullptr : above.last());
+        above << &row;
+    }
+    return parents;
+}
+
+bool isSame(const TreeRow &one, const TreeRow &other) {
+    return one.type == other.type && one.level == other.level && one.name == other.name && one.icon == other.icon;
+}
+bool hasSameName(const TreeRow *parent, const TreeRow *other) {
+    return parent && other ? parent->id == other->id && parent->name == other->name : parent == other;
+}
+
+// For each row the number of that with the same identifier in another tree; -1 for none
+QVector<int> sameItems(const QVector<TreeRow> &rows, const QVector<TreeRow> &others) {
+    QHash<int, int> numbers;
+    numbers.reserve(others.size());
+    for (int i = others.size() - 1; i >= 0; --i) numbers[others[i].id] = i;
+    QVector<int> found;
+    found.reserve(rows.size());
+    for (const TreeRow &row : rows) {
+        const auto number = numbers.find(row.id);
+        found << (number == numbers.end() ? -1 : *number);
+        if (number != numbers.end()) numbers.erase(number);  // the next one with this identifier is another item
+    }
+    return found;
+}
+
+// Takes the places of all rows that stand before another one than in the table, but of as few as possible.
+void leaveWhatMoved(QVector<TreeRow> &rows) {
+    QVector<int> ends, before(rows.size(), -1);  // the last row of the longest sequences, by their length
+    for (int i = 0; i < rows.size(); ++i) {
+        if (!rows[i].place) continue;
+        const auto end = std::lower_bound(ends.begin(), ends.end(), rows[i].place,
+                                          [&](int row, qint64 place) { return rows[row].place < place; });
+        if (end != ends.begin()) before[i] = *(end - 1);
+        end == ends.end() ? void(ends << i) : void(*end = i);
+    }
+    int stays = ends.isEmpty() ? -1 : ends.last();
+    for (int i = rows.size() - 1; i >= 0; --i)
+        if (i == stays)
+            stays = before[i];
+        else
+            rows[i].place = 0;
+}
+
+// For the rows that have none. False when there is no room left between two others.
+bool findPlaces(QVector<TreeRow> &rows) {
+    for (int next = 0; next < rows.size(); ++next) {
+        if (rows[next].place) continue;
+        int end = next;
+        while (end < rows.size() && !rows[end].place) ++end;
+        qint64 place = next ? rows[next - 1].place : 0;
+        // Near the one before: most things are added behind what is there already.
+        const qint64 free = end < rows.size() ? rows[end].place - place : 64 * room * (end - next);
+        const qint64 step = qMax(qint64(1), free / (64 * (end - next)));
+        if (step * (end - next) >= free) return false;
+        for (; next < end; ++next) rows[next].place = place += step;
+    }
+    return true;
+}
+
+}  // namespace
 
 QByteArray iconData(const QString &file) {
     QImage icon(file);
@@ -22,28 +98,58 @@ QVector<TreeRow> readTree(Database &db) {
     QVector<TreeRow> rows;
     rows.reserve(db.value("select count(*) from TreeItems").toInt());
     QSet<QByteArray> icons;  // thousands of items share the bytes of a few
-    db.each("select tiID, tiType, tiLevel, tiDisplayName, tiIconData from TreeItems", {}, [&](const QSqlQuery &row) {
-        // Nobody hangs deeper than one level below the item before.
-        const int deepest = rows.isEmpty() ? 0 : rows.last().level + 1;
-        rows << TreeRow{row.value(0).toInt(), row.value(1), qBound(0, row.value(2).toInt(), deepest),
-                        row.value(3).toString(), *icons.insert(row.value(4).toByteArray())};
-    });
+    db.each("select tiID, tiType, tiLevel, tiDisplayName, tiIconData, rowid from TreeItems order by rowid", {},
+            [&](const QSqlQuery &row) {
+                // Nobody hangs deeper than one level below the item before.
+                const int deepest = rows.isEmpty() ? 0 : rows.last().level + 1;
+                rows << TreeRow{row.value(0).toInt(),
+                                row.value(1),
+                                qBound(0, row.value(2).toInt(), deepest),
+                                row.value(3).toString(),
+                                *icons.insert(row.value(4).toByteArray()),
+                                row.value(5).toLongLong()};
+            });
     return rows;
 }
 
-void writeTree(Database &db, const QVector<TreeRow> &rows) {
-    QVector<const TreeRow *> above;  // the row and those that it hangs below
+QVector<TreeRow> writeTree(Database &db, QVector<TreeRow> rows, const QVector<TreeRow> &stored) {
+    const QVector<int> before = sameItems(rows, stored);
+    for (int i = 0; i < rows.size(); ++i) rows[i].place = before[i] < 0 ? 0 : stored[before[i]].place;
+    leaveWhatMoved(rows);
+
+    const auto parents = parentsOf(rows), parentsBefore = parentsOf(stored);
+    QSet<qint64> stays;
+    QVector<int> changed;
+    qint64 next = 0;  // the place of the row behind
+    for (int i = rows.size() - 1; i >= 0; --i) {
+        const qint64 place = rows[i].place;
+        if (place && isSame(rows[i], stored[before[i]]) && hasSameName(parents[i], parentsBefore[before[i]])) {
+            stays << place;
+        } else {
+            changed << i;
+            if (place) rows[i].place = place + 1 == next ? 0 : place + 1;  // by which isStored() sees the change
+        }
+        if (rows[i].place) next = rows[i].place;
+    }
+
     db.transaction([&] {
-        db.run("delete from TreeItems");
+        if (changed.size() > rows.size() / 4 || !findPlaces(rows) || !isStored(db, stored)) {
+            stays.clear();
+            changed.resize(rows.size());
+            std::iota(changed.begin(), changed.end(), 0);
+            for (int i = 0; i < rows.size(); ++i) rows[i].place = (i + 1) * room;
+        }
+        if (stays.isEmpty()) db.run("delete from TreeItems");
+        for (const TreeRow &row : stored)
+            if (!stays.isEmpty() && !stays.contains(row.place))
+                db.run("delete from TreeItems where rowid = :place", {{"place", row.place}});
         db.insertAll("TreeItems",
-                     {"tiID", "tiType", "tiBelongsToID", "tiLevel", "tiParentLevel", "tiDisplayName", "tiParentName",
-                      "tiIconData"},
-                     rows.size(), [&](int i) -> Row {
-                         const TreeRow &row = rows[i];
-                         above.resize(row.level);
-                         const TreeRow *parent = above.isEmpty() ? nullptr : above.last();
-                         above << &row;
-                         return {row.id,
+                     {"rowid", "tiID", "tiType", "tiBelongsToID", "tiLevel", "tiParentLevel", "tiDisplayName",
+                      "tiParentName", "tiIconData"},
+                     changed.size(), [&](int i) -> Row {
+                         const TreeRow &row = rows[changed[i]], *parent = parents[changed[i]];
+                         return {row.place,
+                                 row.id,
                                  row.type,
                                  parent ? parent->id : 0,
                                  row.level,
@@ -53,6 +159,15 @@ void writeTree(Database &db, const QVector<TreeRow> &rows) {
                                  row.icon.isEmpty() ? QVariant("") : row.icon};
                      });
     });
+    return rows;
+}
+
+bool isStored(Database &db, const QVector<TreeRow> &rows) {
+    constexpr int prime = 1000003;  // which keeps the sum small
+    qint64 sum = 0;
+    for (const TreeRow &row : rows) sum += row.place % prime;
+    const Row table = db.row("select count(*), total(rowid % :prime) from TreeItems", {{"prime", prime}});
+    return table[0].toInt() == rows.size() && qint64(table[1].toDouble()) == sum;
 }
 
 void addBelow(QVector<TreeRow> &rows, const QVector<NewTreeRow> &added) {

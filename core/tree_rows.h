@@ -8,14 +8,18 @@ struct TreeRow {
     QVariant type;  // a number, but "_0" for the root of the pages
     int level;      // 0 at the top
     QString name;
-    QByteArray icon;  // a PNG of 22 x 22 pixels at most
+    QByteArray icon;   // a PNG of 22 x 22 pixels at most
+    qint64 place = 0;  // in the table; 0 for one that isn't there yet
 };
 Q_DECLARE_TYPEINFO(TreeRow, Q_MOVABLE_TYPE);
 
 QByteArray iconData(const QString &file);  // the icon as it is stored; nothing when there is no such file
 
 QVector<TreeRow> readTree(Database &db);
-void writeTree(Database &db, const QVector<TreeRow> &rows);  // in the place of the old one, which stays when it fails
+// In the place of the old one, which stays when it fails. Writes only what differs from `stored`, the rows as they were
+// read or written last, and gives them as they are stored now.
+QVector<TreeRow> writeTree(Database &db, QVector<TreeRow> rows, const QVector<TreeRow> &stored = {});
+bool isStored(Database &db, const QVector<TreeRow> &rows);  // still, or has another program written the tree meanwhile?
 
 // Hangs new items below others, after what hangs there already; below "New..." when their parent is gone. One new item
 // may be the parent of another one.

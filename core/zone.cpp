@@ -21,7 +21,21 @@ Zone Zone::of(Database &db) {
     return Zone(here.id(), minutes / 60, minutes % 60);
 }
 
-QString Zone::offsets() const { return QString("%1,%2").arg(seconds / 3600).arg(seconds / 60 % 60); }
+QString Zone::name() const {
+    const QString numbers = QString("%1,%2").arg(seconds / 3600).arg(seconds / 60 % 60);
+    return place.isValid() && place.hasDaylightTime() ? numbers + ',' + QString::fromLatin1(place.id()) : numbers;
+}
+
+Zone Zone::named(const QString &name) const {
+    const QStringList parts = name.split(',');
+    bool isZone = parts.size() > 1;
+    const int hours = isZone ? parts[0].toInt(&isZone) : 0;
+    if (!isZone) return *this;
+    Zone zone(QString::fromLatin1(place.id()), hours, parts[1].toInt());
+    const QByteArray id = parts.value(2).toLatin1();
+    if (QTimeZone::isTimeZoneIdAvailable(id)) zone.place = QTimeZone(id);  // whatever offset it has today
+    return zone;
+}
 
 int Zone::offset(const QDateTime &utc) const { return place.isValid() ? place.offsetFromUtc(utc) : seconds; }
 

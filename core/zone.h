@@ -15,7 +15,11 @@ public:
     Zone(const QString &location, int hours, int minutes);
     static Zone of(Database &db);  // the stored settings; without any, those of this computer
 
-    QString offsets() const;  // "5,30", kept with the times that were stored by them
+    // As it is kept with the times that were stored by it: "5,30", or "1,0,Europe/Berlin" where the clocks change
+    QString name() const;
+    // The zone of such a name. Older ones lack the place: it is this one's if the numbers fit, and this is the zone of
+    // times that were stored without any.
+    Zone named(const QString &name) const;
 
     // Both know the instant and read as the user's clock: date() and time() are local.
     QDateTime at(const QDate &day, const QTime &time) const;

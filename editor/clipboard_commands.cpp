@@ -12,28 +12,39 @@
 #include "editor/insert_images.h"
 #include "editor/richtext.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
 #include "tree/copy.h"
 
-namespace {
+// Those of web pages and office programs lie elsewhere, and most of them can be copied one by one.
+static void tellMissingPictures(KavettaM &w, const QString &from, const QTextDocumentFragment &taken) {
+    static const QRegularExpression picture("<img\\b", QRegularExpression::CaseInsensitiveOption);
+    const int missing = from.count(picture) - taken.toHtml().count(picture);
+    if (missing > 0) tellCount(w, 3401, missing);
+}
 
-// Inserts the formatted or plain text of the clipboard. False when it holds none, but perhaps a picture.
-bool pasteText(KavettaM &w, QTextEdit *editor) {
-    const QMimeData *clipboard = QApplication::clipboard()->mimeData();
-    if (!clipboard->urls().value(0).toLocalFile().isEmpty()) return false;  // a file manager adds the address as text
-    if (clipboard->hasHtml()) {
-        if (harmless(clipboard->html()).isEmpty()) return false;
-        const QString html = withOwnPictures(w, Edit::GetActiveEditor(w).DBID, clipboard->html());
+bool pasteText(KavettaM &w, QTextEdit *editor, const QMimeData *copied) {
+    if (!copied->urls().value(0).toLocalFile().isEmpty()) return false;  // a file manager adds the address as text
+    if (copied->hasHtml()) {
+        if (harmless(copied->html()).isEmpty()) return false;
+        const QString html = withOwnPictures(w, Edit::GetActiveEditor(w).DBID, copied->html());
         const QTextDocumentFragment text = harmless(html);
         Image::InsertAsResource(w, ScanForCIDs(html), editor->document());
-        editor->textCursor().insertFragment(text);
-    } else if (clipboard->hasText()) {
-        editor->insertPlainText(clipboard->text());
+        QTextCursor caret = editor->textCursor();
+        caret.insertFragment(text);
+        caret.joinPreviousEditBlock();  // not earlier: the text knows its tables only when it is whole
+        Edit::fitColumns(editor->document());
+        caret.endEditBlock();
+        tellMissingPictures(w, html, text);
+    } else if (copied->hasText()) {
+        editor->insertPlainText(copied->text());
     } else {
         return false;
     }
     editor->ensureCursorVisible();
     return true;
 }
+
+namespace {
 
 class PasteKey : public QObject {
 public:
@@ -45,7 +56,7 @@ public:
         auto *editor = static_cast<QTextEdit *>(target);
         if (editor != Edit::editorAbove(w) || editor->isReadOnly()) return false;
         guard(w, [&] {
-            if (!pasteText(w, editor)) w.on_actionEditPasteImage_triggered();
+            if (!pasteText(w, editor, QApplication::clipboard()->mimeData())) w.on_actionEditPasteImage_triggered();
         });
         return true;
     }
@@ -85,5 +96,5 @@ void KavettaM::on_actionEditCut_triggered(bool) {
 
 void KavettaM::on_actionEditPasteText_triggered(bool) {
     if (isInScratchPad(*this)) return KVGui.txtScratchPad->paste();
-    if (QTextEdit *editor = Edit::editorAbove(*this)) pasteText(*this, editor);
+    if (QTextEdit *editor = Edit::editorAbove(*this)) pasteText(*this, editor, QApplication::clipboard()->mimeData());
 }

@@ -33,20 +33,30 @@ std::optional<Text> readPage(KavettaM &w, int DBID) {
         "select docID, docType, docDisplayName, docCrDate, docModDate, docData from DocObj where docID=:DBID limit 1",
         {{"DBID", DBID}});
     if (row.isEmpty()) return {};
-    const auto plain = Decrypt::DecryptData(w, row[5].toByteArray());
-    if (!plain) return {};
+    const auto html = Decrypt::DecryptText(w, DBID, row[5].toByteArray());
+    if (!html) return {};
     return Text{row[0].toInt(),
                 row[1].toInt(),
                 row[2].toString(),
                 row[3].toString(),
                 row[4].toString(),
-                QString::fromUtf8(*plain),
+                *html,
                 Encrypt::isEncrypted(row[5].toByteArray())};
 }
 
 void show(KavettaM &w, QTextDocument *document, const QString &html) {
     Image::InsertAsResource(w, ScanForCIDs(html), document);  // first: the pictures are looked up while the page is set
     document->setHtml(tamed(html));
+    Edit::fitColumns(document);
+    document->clearUndoRedoStacks();
+}
+
+// Puts the caret before what was added, at the top of what is to be seen.
+void showFrom(QTextEdit *editor, int position) {
+    editor->moveCursor(QTextCursor::End);
+    QTextCursor caret = editor->textCursor();
+    caret.setPosition(position);
+    editor->setTextCursor(caret);
 }
 
 void view(KavettaM &w, int DBID) {
@@ -65,10 +75,11 @@ void giveRow(KavettaM &w, int DBID) {
 }
 
 void edit(KavettaM &w, int DBID) {
+    const Ui_Kavetta &gui = w.KVGui;
+    if (openObject(gui.stabDocEdit) == DBID) return writeOnPage(w, gui.stabDocEdit);  // where the user left it
     giveRow(w, DBID);
     // What can't be read doesn't bring another page forward, as if that were it.
-    if (Doc::GetDocDataForEdit(w, DBID, false) || isChanged(w, w.KVGui.stabDocEdit))
-        writeOnPage(w, w.KVGui.stabDocEdit);
+    if (Doc::GetDocDataForEdit(w, DBID, false) || isChanged(w, gui.stabDocEdit)) writeOnPage(w, gui.stabDocEdit);
 }
 
 void append(KavettaM &w, int DBID) {
@@ -93,8 +104,8 @@ const HoldsObject editor([](const Ui_Kavetta &gui) -> Page {
 QString Doc::GetDocDataOnly(KavettaM &w, int DBID) {
     const Row row = Database(w.DBName).row("select docData from DocObj where docID=:DBID limit 1", {{"DBID", DBID}});
     if (row.isEmpty()) return "";
-    const auto plain = Decrypt::DecryptData(w, row[0].toByteArray(), Decrypt::OnFailure::Silent);
-    return plain ? QString::fromUtf8(*plain) : "PasswdDidNotMatch";
+    return Decrypt::DecryptText(w, DBID, row[0].toByteArray(), Decrypt::OnFailure::Silent)
+        .value_or("PasswdDidNotMatch");
 }
 
 bool Doc::GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
@@ -112,7 +123,9 @@ bool Doc::GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
         QTextBlockFormat newPage;
         newPage.setPageBreakPolicy(QTextFormat::PageBreak_AlwaysBefore);
         end.insertBlock(newPage);
+        const int added = end.position();
         end.insertHtml(tamed(html));
+        showFrom(gui.txtDocEditor, added);
         return true;
     }
     gui.chkDocEditEncrypt->setChecked(page->encrypted);
@@ -156,7 +169,9 @@ void Doc::GetDocDataForMailEdit(KavettaM &w, int DBID) {
     QTextCursor end(document);
     end.movePosition(QTextCursor::End);
     if (!document->isEmpty()) end.insertBlock(QTextBlockFormat(), QTextCharFormat());
+    const int added = end.position();
     end.insertHtml(tamed(html));
+    showFrom(w.KVGui.txtEmailEditor, added);
 }
 
 void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
@@ -190,9 +205,8 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
 
     // Its kind and owner are settled by the first save. The tree must know it from the moment it is there.
     const QString html = gui.txtDocEditor->document()->toHtml("utf-8");
-    const QTreeWidgetItem *place = gui.tvKavetta->placeForNew();
     Database db(w.DBName);
-    const Object page = addObject(db, place ? itemId(place) : int(Root::Documents), Entry::Document, *title,
+    const Object page = addObject(db, placeForNew(w, Root::Documents), Entry::Document, *title,
                                   {{"docBelongsToID", Root::New},
                                    {"docSizeExclAttachments", html.size()},
                                    {"docSizeInclAttachments", html.size()},
@@ -219,9 +233,8 @@ void Doc::SaveDoc(KavettaM &w) {
     Database db(w.DBName);
     QString password;
     if (encrypt) {
-        const QVariant before = db.value("select docData from DocObj where docID=:DBID", {{"DBID", DBID}});
-        password = Encrypt::passwordOf(w, before.toByteArray());
-        data = QString::fromUtf8(Encrypt::EncryptData(w, data.toUtf8(), password));
+        password = Encrypt::passwordOf(w, DBID, docType);
+        data = Encrypt::EncryptText(data, password);
     }
     QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
     const QVariant owner = item && item->parent()

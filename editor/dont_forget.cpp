@@ -1,5 +1,8 @@
 #include "editor/dont_forget.h"
 
+#include <QStatusBar>
+#include <QTimer>
+
 #include "core/html.h"
 #include "core/names.h"
 #include "core/references.h"
@@ -17,27 +20,62 @@ void DFMngr::AddDontForget(KavettaM &w) {
     w.KVGui.txtDF->ensureCursorVisible();
 }
 
+static QString readPage(Database &db, const QString &table) {
+    if (!db.hasTable(table)) return {};
+    const QVector<Row> rows = db.rows("select * from " + table);
+    return rows.isEmpty() ? QString() : rows.last()[0].toString();
+}
+
+static void writePage(Database &db, const QString &table, const QString &column, const QString &text) {
+    db.transaction([&] {
+        createTable(db, table);
+        db.run("delete from " + table);
+        db.insert(table, {{column, text}});
+    });
+}
+
 void DFMngr::GetDontForget(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
     Database db(w.DBName);
-    if (db.hasTable("DontForget")) {
-        const QVector<Row> rows = db.rows("select dfData from DontForget");
-        if (!rows.isEmpty()) {
-            const QString page = rows.last()[0].toString();
-            Image::InsertAsResource(w, ScanForCIDs(page), w.KVGui.txtDF->document());
-            w.KVGui.txtDF->setHtml(tamed(page));
-        }
-    }
+    const QString page = readPage(db, "DontForget");
+    Image::InsertAsResource(w, ScanForCIDs(page), gui.txtDF->document());
+    gui.txtDF->setHtml(tamed(page));
+    gui.txtScratchPad->setPlainText(tamedText(readPage(db, "ScratchPad")));
+    for (const QTextEdit *read : std::initializer_list<QTextEdit *>{gui.txtDF, gui.txtScratchPad})
+        read->document()->setModified(false);
     w.dontForgetFrom = w.DBName;
 }
 
 void DFMngr::SaveDontForget(KavettaM &w) {
     if (w.dontForgetFrom != w.DBName) return;
-    Database db(w.DBName);
-    db.transaction([&] {
-        createTable(db, "DontForget");
-        db.run("delete from DontForget");
-        db.insert("DontForget", {{"dfData", w.KVGui.txtDF->toHtml()}});
+    QTextDocument *page = w.KVGui.txtDF->document(), *scratchPad = w.KVGui.txtScratchPad->document();
+    if (page->isModified()) {
+        Database db(w.DBName);
+        writePage(db, "DontForget", "dfData", page->toHtml());
+        page->setModified(false);
+    }
+    if (scratchPad->isModified()) {
+        Database db(w.DBName);
+        writePage(db, "ScratchPad", "spText", scratchPad->toPlainText());
+        scratchPad->setModified(false);
+    }
+}
+
+void DFMngr::saveWhileWriting(KavettaM &w) {
+    auto *soon = new QTimer(&w);
+    soon->setSingleShot(true);
+    soon->setInterval(2000);
+    QObject::connect(soon, &QTimer::timeout, &w, [&w] {
+        try {
+            SaveDontForget(w);
+        } catch (const Failure &failure) {  // no box for somebody who writes; the next word tries again, and quitting
+            w.statusBar()->showMessage(QString::fromUtf8(failure.what()), 10000);
+        }
     });
+    for (QTextEdit *editor : std::initializer_list<QTextEdit *>{w.KVGui.txtDF, w.KVGui.txtScratchPad})
+        QObject::connect(editor->document(), &QTextDocument::contentsChanged, soon, [soon, editor] {
+            if (editor->document()->isModified() && !soon->isActive()) soon->start();
+        });
 }
 
 void KavettaM::on_actionAddDontForget_triggered(bool) { DFMngr::AddDontForget(*this); }

@@ -26,6 +26,7 @@ static void insertMarked(QTextEdit *editor, const QString &text, const QString &
     }
     editor->textCursor().insertText(text, format);
     editor->setCurrentCharFormat(typing);
+    editor->setFocus();  // the user has chosen in the tree what to insert, and writes on here
 }
 
 Edit::ActiveEditor Edit::GetActiveEditor(KavettaM &w) {
@@ -98,10 +99,16 @@ void Edit::ChangeTextBackgroundColor(KavettaM &w) {
     cursor.beginEditBlock();
     editor->setTextBackgroundColor(color);
     if (QTextTable *table = cursor.currentTable()) {
-        QTextTableCell cell = table->cellAt(cursor);
-        QTextCharFormat format = cell.format();
-        format.setBackground(color);
-        cell.setFormat(format);
+        const QTextTableCell at = table->cellAt(cursor);
+        int row, rows, column, columns;
+        cursor.selectedTableCells(&row, &rows, &column, &columns);
+        if (row < 0) row = at.row(), rows = 1, column = at.column(), columns = 1;
+        for (int i = 0; i < rows * columns; ++i) {
+            QTextTableCell cell = table->cellAt(row + i / columns, column + i % columns);
+            QTextCharFormat format = cell.format();
+            format.setBackground(color);
+            cell.setFormat(format);
+        }
     }
     cursor.endEditBlock();
 }
@@ -194,10 +201,15 @@ QTextCursor Edit::paragraphs(const QTextEdit *editor) {
     return cursor;
 }
 
-void Edit::InsertAsLink(KavettaM &w) {
+void Edit::InsertAsLink(KavettaM &w) { linkTo(w, w.KVGui.tvKavetta->currentItem()); }
+
+void Edit::linkTo(KavettaM &w, const QTreeWidgetItem *item) {
     QTextEdit *editor = editorAbove(w);
-    const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
-    if (editor && item) insertMarked(editor, item->text(0).simplified(), "cid:" + item->data(0, IdRole).toString());
+    if (!editor || !item) return;
+    QTextCursor before(editor->document());
+    before.setPosition(editor->textCursor().position());
+    if (!before.atBlockStart() && before.charFormat().isAnchor()) editor->insertPlainText(" ");
+    insertMarked(editor, item->text(0).simplified(), "cid:" + QString::number(itemId(item)));
 }
 
 void Edit::InsertAsURL(KavettaM &w) {

@@ -4,7 +4,9 @@
 #include <QTextListFormat>
 
 class KavettaM;
+class QTextDocument;
 class QTextEdit;
+class QTreeWidgetItem;
 
 // The rich-text editor in which the user works, and what the commands of the window do to its text. One undo takes
 // back one command, and a command changes no more of the text's format than its name says.
@@ -24,8 +26,9 @@ QTextEdit *editorAbove(KavettaM &w, int limit = 15);
 void mergeFormat(QTextEdit *editor, const QTextCharFormat &change);
 
 void useFontSettings(KavettaM &w);  // for text that has no font of its own, in every editor
-// Brings the fonts in line with the font settings; without an editor it does nothing. Commands that make an object call
-// it for the editor that they have filled, as the user may still be typing in another one.
+// Brings the fonts in line with the font settings and the user's list of replacements; without an editor it does
+// nothing. Commands that make an object call it for the editor that they have filled, as the user may still be typing
+// in another one.
 void EnforceFontSettings(KavettaM &w, QTextEdit *editor);
 void ApplyFontReplacement(KavettaM &w);  // the user's list of fonts and what replaces them, in the active editor
 
@@ -38,8 +41,12 @@ void ChangePageBackgroundColor(KavettaM &w);
 void insertLine(QTextCursor cursor);
 void keepOffLine(QTextEdit *editor);  // gives what was just written into one a paragraph of its own
 
-// Typing is undone word by word, Enter ends a list, and the right mouse button moves the caret.
+// Typing is undone word by word, Enter ends a list, a link ends with its last letter, and the right mouse button moves
+// the caret.
 void connectInput(QTextEdit *editor);
+
+// Office programs give columns widths that suit their own fonts. Here they get as wide as their words.
+void fitColumns(QTextDocument *document);
 
 QTextListFormat listFormat(QTextListFormat::Style style);
 void leaveLists(QTextCursor cursor);  // the paragraphs that it touches
@@ -48,7 +55,11 @@ void leaveLists(QTextCursor cursor);  // the paragraphs that it touches
 // which the user doesn't mean.
 QTextCursor paragraphs(const QTextEdit *editor);
 
+// The selection, unless it only shows what a search has found
+QTextCursor chosen(const QTextEdit &editor);
+
 void InsertAsLink(KavettaM &w);  // to the object selected in the tree
+void linkTo(KavettaM &w, const QTreeWidgetItem *item);
 void InsertAsURL(KavettaM &w);
 void InsertDateTimeStamp(KavettaM &w);
 

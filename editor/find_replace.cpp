@@ -7,6 +7,21 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 
+static const char *const found = "found";  // the place that the last search has marked
+
+static bool findIn(QTextEdit *editor, const QString &text, QTextDocument::FindFlags direction = {}) {
+    if (!editor->find(text, direction)) return false;
+    const QTextCursor place = editor->textCursor();
+    editor->setProperty(found, QPoint(place.anchor(), place.position()));
+    return true;
+}
+
+QTextCursor Edit::chosen(const QTextEdit &editor) {
+    QTextCursor selection = editor.textCursor();
+    if (editor.property(found) == QPoint(selection.anchor(), selection.position())) selection.clearSelection();
+    return selection;
+}
+
 // Searches the web page or the editor that is shown, from the caret on. True unless an editor was searched in vain.
 static bool search(KavettaM &w, QTextDocument::FindFlags direction = {}) {
     if (Edit::GetActiveEditor(w).DBID == -2) {
@@ -14,7 +29,7 @@ static bool search(KavettaM &w, QTextDocument::FindFlags direction = {}) {
         return true;
     }
     QTextEdit *editor = Edit::editorAbove(w, 16);
-    return !editor || editor->find(w.EditFindStr, direction);
+    return !editor || findIn(editor, w.EditFindStr, direction);
 }
 
 void KavettaM::FindIn() {
@@ -60,7 +75,7 @@ void KavettaM::on_btnReplace_clicked(bool) {
 void KavettaM::on_btnReplaceFindNext_clicked(bool) {
     QTextEdit *editor = Edit::editorAbove(*this);
     const QString text = KVGui.txtReplaceSearchFor->text();
-    if (editor && !editor->find(text)) editor->find(text, QTextDocument::FindBackward);
+    if (editor && !findIn(editor, text)) findIn(editor, text, QTextDocument::FindBackward);
 }
 
 // From the caret to the end, as one step to undo. Finds what searching finds, whatever its capitals, and replaces only
@@ -70,6 +85,7 @@ void KavettaM::on_btnReplaceAll_clicked(bool) {
     const QString text = KVGui.txtReplaceSearchFor->text(), with = KVGui.txtReplaceWith->text();
     if (!editor || text.isEmpty()) return;
     QTextCursor cursor = editor->textCursor();
+    int count = 0;
     const int from = cursor.selectionEnd();
     cursor.beginEditBlock();
     for (QTextBlock block = editor->document()->findBlock(from); block.isValid(); block = block.next()) {
@@ -83,10 +99,12 @@ void KavettaM::on_btnReplaceAll_clicked(bool) {
             if (old.midRef(at, text.size()) != text) continue;
             cursor.insertText(with);
             shift += with.size() - text.size();
+            ++count;
         }
     }
     cursor.endEditBlock();
     editor->setTextCursor(cursor);
+    tellCount(*this, 3402, count);
 }
 
 // Find in the open text or page, again in the direction that the last find left behind

@@ -3,13 +3,16 @@
 #include <QAbstractTextDocumentLayout>
 #include <QPainter>
 #include <QPixmapCache>
+#include <QTextBlock>
 #include <QTextDocument>
 #include <QTextFormat>
 #include <QUrl>
 
+#include "core/pictures.h"
+
 namespace {
 
-QImage pictureOf(QTextDocument *document, const QTextImageFormat &format) {
+QImage pictureOf(const QTextDocument *document, const QTextImageFormat &format) {
     const QVariant found = document->resource(QTextDocument::ImageResource, QUrl(format.name()));
     return found.type() == QVariant::Pixmap ? found.value<QPixmap>().toImage() : found.value<QImage>();
 }
@@ -21,24 +24,35 @@ class FittedPictures : public QObject, public QTextObjectInterface {
 public:
     using QObject::QObject;
 
-    QSizeF intrinsicSize(QTextDocument *document, int, const QTextFormat &textFormat) override {
-        const QTextImageFormat format = textFormat.toImageFormat();
-        QSizeF size = pictureOf(document, format).size();
-        if (size.isEmpty()) size = {16, 16};  // the picture is missing
-        const double wide = format.width(), high = format.height();
-        if (wide > 0 && high > 0)
-            size = {wide, high};
-        else if (wide > 0 || high > 0)
-            size *= wide > 0 ? wide / size.width() : high / size.height();
-        const double room = document->pageSize().width() - 2 * document->documentMargin();
-        return room > 0 && size.width() > room ? size * (room / size.width()) : size;
+    // Qt asks for each line that the picture may stand on, and again when it is drawn.
+    QSizeF intrinsicSize(QTextDocument *document, int position, const QTextFormat &textFormat) override {
+        QSizeF size = pictureSize(document, textFormat.toImageFormat());
+        const double margins = 2 * document->documentMargin();
+        double width = document->pageSize().width() - margins;
+        const double height = document->pageSize().height() - margins;  // none on the screen, which scrolls
+        const QTextBlock block = document->findBlock(position);
+        const QTextLayout &text = *block.layout();
+        QTextLine line = text.lineForTextPosition(position - block.position());
+        const bool isPlaced = line.isValid() && line.textStart() + line.textLength() > position - block.position();
+        if (!isPlaced && text.lineCount() > 0) line = text.lineAt(text.lineCount() - 1);
+        if (line.isValid()) width = qMin(width, line.width());
+        if (width > 0 && size.width() > width) size *= width / size.width();
+        if (height > 0 && size.height() > height) size *= height / size.height();
+
+        // One that doesn't fit beside the words goes to the next line. Until then it is flat, or this line would become
+        // as high as the picture.
+        constexpr int blanks = 16;
+        const double taken = line.isValid() && !isPlaced ? line.naturalTextWidth() : 0;
+        return taken > 0 && taken + blanks + size.width() > line.width() ? QSizeF(line.width(), 1) : size;
     }
 
     void drawObject(QPainter *painter, const QRectF &place, QTextDocument *document, int,
                     const QTextFormat &format) override {
         const QImage picture = pictureOf(document, format.toImageFormat());
-        const QSize size = (place.size() * painter->device()->devicePixelRatioF()).toSize();
         if (picture.isNull()) return painter->drawRect(place.adjusted(2, 2, -2, -2));
+        const QSize size = painter->deviceTransform().mapRect(place).size().toSize();
+        painter->setRenderHint(QPainter::SmoothPixmapTransform, size.width() > picture.width());
+        if (size.width() >= picture.width()) return painter->drawImage(place, picture);  // on paper, too
         // Shrunk once, not at every blink of the cursor
         const QString key = QString("%1 %2x%3").arg(picture.cacheKey()).arg(size.width()).arg(size.height());
         QPixmap shown;
@@ -52,7 +66,16 @@ public:
 
 }  // namespace
 
+QSizeF pictureSize(const QTextDocument *document, const QTextImageFormat &format) {
+    const double wide = format.width(), high = format.height();
+    if (wide > 0 && high > 0) return {wide, high};
+    QSizeF size = naturalSize(pictureOf(document, format));
+    if (size.isEmpty()) size = {16, 16};  // the picture is missing
+    return size * (wide > 0 ? wide / size.width() : high > 0 ? high / size.height() : 1);
+}
+
 void fitPictures(QTextDocument *document) {
+    QPixmapCache::setCacheLimit(100'000);  // kilobytes: what a large screen shows at once
     QAbstractTextDocumentLayout *layout = document->documentLayout();
     layout->registerHandler(QTextFormat::ImageObject, new FittedPictures(layout));
 }

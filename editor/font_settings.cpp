@@ -18,7 +18,7 @@ void KavettaM::on_btnFontsSave_clicked(bool) {
     if (!databaseIsOpen(*this)) return;
     const auto size = [](const QComboBox *box) {
         const int points = box->currentText().toInt();
-        if (points <= 0) throw Failure("A font size must be a whole number.");
+        if (points < 4 || points > 72) throw Failure("A font size must be a whole number from 4 to 72.");
         return points;
     };
     QString replacements;
@@ -32,5 +32,6 @@ void KavettaM::on_btnFontsSave_clicked(bool) {
                           {"ReplacementList", replacements}};
     Database db(DBName);
     saveSettings(db, "FontDefaults", fonts);
+    FontReplacements = replacements.split(',');
     Edit::useFontSettings(*this);
 }

@@ -66,6 +66,16 @@ QTextCursor wholeText(QTextDocument *document) {
     return all;
 }
 
+// The font that the user's list names for this one
+QString replacementFor(const KavettaM &w, QString family) {
+    for (const QString &entry : w.FontReplacements) {
+        const QStringList pair = entry.split("->");
+        if (pair.size() == 2 && !pair[0].trimmed().isEmpty())
+            family.replace(pair[0].trimmed(), pair[1].trimmed(), Qt::CaseInsensitive);
+    }
+    return family;
+}
+
 // Web pages name sizes in place of giving them.
 void sizeInPoints(QTextCharFormat &format) {
     const int points[] = {9, 10, 12};  // small, medium, large
@@ -153,6 +163,7 @@ void Edit::EnforceFontSettings(KavettaM &w, QTextEdit *editor) {
             setFamily(format, fixed ? monospace : proportional);
             setSize(format, fixed ? monospaceSize : size);
         }
+        if (const QString other = replacementFor(w, family); other != family) setFamily(format, other);
     });
     step.endEditBlock();
     if (untouched) document->clearUndoRedoStacks();  // nothing of the user's to take back
@@ -161,18 +172,11 @@ void Edit::EnforceFontSettings(KavettaM &w, QTextEdit *editor) {
 void Edit::ApplyFontReplacement(KavettaM &w) {
     QTextEdit *editor = editorAbove(w);
     if (!editor) return;
-    QVector<QStringList> pairs;
-    for (const QString &entry : w.FontReplacements) {
-        const QStringList pair = entry.split("->");
-        if (pair.size() == 2 && !pair[0].trimmed().isEmpty())
-            pairs << QStringList{pair[0].trimmed(), pair[1].trimmed()};
-    }
     changeFormats(wholeText(editor->document()), [&](QTextCharFormat &format) {
         sizeInPoints(format);
         if (format.hasProperty(QTextFormat::FontPixelSize))
             setSize(format, format.intProperty(QTextFormat::FontPixelSize));
-        for (const QStringList &pair : pairs)
-            if (format.fontFamily().contains(pair[0], Qt::CaseInsensitive))
-                setFamily(format, format.fontFamily().replace(pair[0], pair[1], Qt::CaseInsensitive));
+        const QString family = format.fontFamily(), other = replacementFor(w, family);
+        if (other != family) setFamily(format, other);
     });
 }

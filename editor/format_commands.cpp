@@ -1,6 +1,7 @@
 #include "editor/format_commands.h"
 
 #include <QFontInfo>
+#include <QIntValidator>
 #include <QTextBlock>
 #include <QTextList>
 
@@ -43,25 +44,62 @@ void showFormat(KavettaM &w) {
     gui.cbxFontSizeSelect->setCurrentIndex(gui.cbxFontSizeSelect->findText(QString::number(font.pointSize())));
 }
 
+// The list that an item of this depth, standing here, goes on with
+QTextList *listAbove(QTextBlock item, int depth) {
+    const auto followsItem = [](const QTextBlock &block) {  // and is not the first in the cell of a table
+        return block.previous().textList() &&
+               block.document()->characterAt(block.position() - 1) == QChar::ParagraphSeparator;
+    };
+    while (followsItem(item)) {
+        item = item.previous();
+        const int found = item.textList()->format().indent();
+        if (found <= depth) return found == depth ? item.textList() : nullptr;
+    }
+    return nullptr;
+}
+
 void indent(KavettaM &w, int direction) {
     QTextEdit *editor = Edit::editorAbove(w);
     if (!editor) return;
     QTextCursor cursor = Edit::paragraphs(editor);
+    const int end = cursor.selectionEnd();
     QTextBlockFormat margin;
     const double moved = cursor.blockFormat().leftMargin() + direction * editor->document()->indentWidth();
     margin.setLeftMargin(qBound(0.0, moved, 800.0));
-    cursor.mergeBlockFormat(margin);
+    cursor.beginEditBlock();
+    QTextBlock block = editor->document()->findBlock(cursor.selectionStart());
+    for (; block.isValid() && block.position() <= end; block = block.next()) {
+        QTextCursor paragraph(block);
+        if (!block.textList()) {
+            paragraph.mergeBlockFormat(margin);
+            continue;
+        }
+        QTextListFormat format = block.textList()->format();  // an item begins or joins a list below its own
+        format.setIndent(qBound(1, format.indent() + direction, 20));
+        if (QTextList *list = listAbove(block, format.indent()))
+            list->add(block);
+        else
+            paragraph.createList(format);
+    }
+    cursor.endEditBlock();
 }
 
 void toggleList(KavettaM &w, QTextListFormat::Style style) {
     QTextEdit *editor = Edit::editorAbove(w);
     if (!editor) return;
     QTextCursor cursor = Edit::paragraphs(editor);
+    const QTextBlock first = editor->document()->findBlock(cursor.selectionStart());
+    QTextList *above = listAbove(first, 1);
     cursor.beginEditBlock();
-    if (cursor.currentList())
+    if (cursor.currentList()) {
         Edit::leaveLists(cursor);
-    else
+    } else if (above && above->format().style() == style) {  // goes on counting
+        const int end = cursor.selectionEnd();
+        for (QTextBlock block = first; block.isValid() && block.position() <= end; block = block.next())
+            above->add(block);
+    } else {
         cursor.createList(Edit::listFormat(style));
+    }
     cursor.endEditBlock();
 }
 
@@ -115,6 +153,8 @@ void connectFormatTools(KavettaM &w) {
         connectCellKeys(editor);
         Edit::connectInput(editor);
     }
+    for (QComboBox *size : {gui.cbxFontsPropFSize, gui.cbxFontsNonPropFSize})
+        size->setValidator(new QIntValidator(4, 72, size));  // digits typed beside the old ones would make a giant
     for (QTabWidget *pages : w.findChildren<QTabWidget *>())
         QObject::connect(pages, &QTabWidget::currentChanged, &w, show);
     QObject::connect(qApp, &QApplication::focusChanged, &w, show);
@@ -214,9 +254,14 @@ void KavettaM::on_actionInsertHorizontalLine_triggered(bool) {
 void KavettaM::on_actionInsertPageBreak_triggered(bool) {
     QTextEdit *editor = Edit::editorAbove(*this);
     if (!editor) return;
+    // It belongs to the paragraph that it stands before, which keeps its look.
+    QTextCursor caret = editor->textCursor();
     QTextBlockFormat newPage;
     newPage.setPageBreakPolicy(QTextFormat::PageBreak_AlwaysBefore);
-    editor->textCursor().insertBlock(newPage);
+    caret.beginEditBlock();
+    if (!caret.atBlockStart() || caret.atStart() || caret.blockFormat().pageBreakPolicy()) caret.insertBlock();
+    caret.mergeBlockFormat(newPage);
+    caret.endEditBlock();
 }
 
 void KavettaM::on_actionInsertSignature_triggered(bool) {

@@ -46,8 +46,8 @@ void KavettaM::on_actionImageCopy_triggered(bool) {
     if (!picture.isNull()) QGuiApplication::clipboard()->setPixmap(picture);
 }
 void KavettaM::on_actionImageOpenWithExtApp_triggered(bool) {
-    KVTree::WhereAmI(*this);
-    if (const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem()) ShowOrPlayData(itemType(item), itemId(item));
+    if (const QTreeWidgetItem *item = KVGui.tvKavetta->find(openObject(KVGui.tabImages)))
+        ShowOrPlayData(itemType(item), itemId(item));
 }
 
 // Pictures in texts

@@ -18,19 +18,12 @@
 
 namespace {
 
-void show(KavettaM &w, const QImage &picture) {
-    const Ui_Kavetta &gui = w.KVGui;
-    gui.lblImageView->setPixmap(QPixmap::fromImage(picture));
-    gui.txtImageResizeWidth->setText(QString::number(picture.width()));
-    gui.txtImageResizeHeight->setText(QString::number(picture.height()));
-}
-
 QImage shown(KavettaM &w) { return w.KVGui.lblImageView->pixmap(Qt::ReturnByValue).toImage(); }
 
-// Once a stored picture is there again, the frame that the user was to draw has nothing to lie on.
-void endSelection(KavettaM &w) {
-    w.flgRubberBand = false;
+void show(KavettaM &w, const QImage &picture) {
+    w.flgRubberBand = false;  // the frame that the user was to draw has nothing to lie on
     w.rubberband->hide();
+    w.KVGui.lblImageView->setPixmap(QPixmap::fromImage(picture));
 }
 
 QImage scaled(const QImage &picture, QSize size) {
@@ -39,7 +32,23 @@ QImage scaled(const QImage &picture, QSize size) {
     return picture.scaled(size, Qt::KeepAspectRatio, Qt::SmoothTransformation);
 }
 
-QImage turned(const QImage &picture, int quarters) { return picture.transformed(QTransform().rotate(90 * quarters)); }
+QImage openPicture(KavettaM &w) { return decodePicture(Image::GetImageDataOnly(w, openObject(w.KVGui.tabImages))); }
+
+// The open picture as Save stores it: turned and resized as the user wants it, from the points of the stored one. How
+// large the page shows it doesn't matter. Null when there is none, or no size for it.
+QImage edited(KavettaM &w) {
+    const QImage picture = openPicture(w);
+    const double percent = int(w.KVGui.txtImageResizeValue->text().toDouble());
+    const QSize size(int(picture.width() * percent / 100), int(picture.height() * percent / 100));
+    if (size.isEmpty()) return {};
+    const QImage resized = size == picture.size() ? picture : scaled(picture, size);
+    return w.ImageIsRotated ? resized.transformed(QTransform().rotate(90 * w.ImageIsRotated)) : resized;
+}
+
+void showSize(const Ui_Kavetta &gui, const QImage &picture) {
+    gui.txtImageResizeWidth->setText(QString::number(picture.width()));
+    gui.txtImageResizeHeight->setText(QString::number(picture.height()));
+}
 
 // How much a picture has to shrink to lie on the page. The side that sticks out more decides, and when the other one
 // then still sticks out by more than a trifle, that one does.
@@ -61,95 +70,96 @@ QSize roomForPicture(const Ui_Kavetta &gui) {
     return gui.areaImageView->size();
 }
 
+void showFitted(KavettaM &w, const QImage &picture) {
+    const double factor = fittingFactor(picture.size(), roomForPicture(w.KVGui));
+    const QSize size(int(picture.width() * factor), int(picture.height() * factor));
+    show(w, factor < 1 ? scaled(picture, size) : picture);
+}
+
 }  // namespace
 
 QImage Image::GetImageData(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
     const QImage image = decodePicture(GetImageDataOnly(w, DBID));
     if (image.width() <= 2 || image.height() <= 2) return image;
-    const double factor = fittingFactor(image.size(), roomForPicture(gui));
-    const QSize size(int(image.width() * factor), int(image.height() * factor));
-    endSelection(w);
-    show(w, factor < 1 ? scaled(image, size) : image);
-    const int percent = int(factor * 100);
+    showFitted(w, image);
     w.flgSkipImageSliderUpdate = true;
-    gui.ImageResizeSlider->setValue(percent);
+    gui.ImageResizeSlider->setValue(100);
     w.flgSkipImageSliderUpdate = false;
-    gui.txtImageResizeValue->setText(QString::number(percent));
-    setOpenObject(gui.tabImages, DBID);
+    gui.txtImageResizeValue->setText("100");
+    showSize(gui, image);
     w.ImageIsRotated = 0;
-    w.ImageIsResized = false;
+    setOpenObject(gui.tabImages, DBID);
     return image;
 }
 
 static const Opens images({Entry::Image, {500, 508}, 540}, Image::Open);
 static const HoldsObject imagePage([](const Ui_Kavetta &gui) -> Page {
-    return {.widget = gui.tabImages, .clear = Image::Clear};
+    return {.widget = gui.tabImages, .save = Image::ResizeApply, .clear = Image::Clear};
 });
 
 void Image::Open(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
+    EndSlideShow(w);
     showPage(w, gui.tabImages);
+    if (isChanged(w, gui.tabImages) && (openObject(gui.tabImages) == DBID || !mayLeave(w, gui.tabImages))) return;
     if (!GetImageData(w, DBID).isNull() && openObject(gui.tabImages) == DBID) return;
-    if (GetBinData(w, DBID).unreadable) return;  // the user knows by now
+    if (GetBinData(w, DBID).unreadable) return;  // the user was asked for its password
+    if (!GetImageData(w, DBID).isNull()) return;
     throw Failure("This picture can't be shown. It is empty, damaged or of a kind that Kavetta doesn't know.");
 }
 
 void Image::Clear(KavettaM &w) {
-    setOpenObject(w.KVGui.tabImages, 0);
     w.KVGui.lblImageView->setText(GetMsgText(2790));
     w.KVGui.txtImageResizeValue->setText("100");
     w.KVGui.txtImageResizeWidth->clear();
     w.KVGui.txtImageResizeHeight->clear();
+    w.ImageIsRotated = 0;
+    setOpenObject(w.KVGui.tabImages, 0);
 }
 
 void Image::DialogResize(KavettaM &w) {
-    const Ui_Kavetta &gui = w.KVGui;
-    const QTreeWidgetItem *item = gui.tvKavetta->currentItem();
+    const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
     if (!item) return;
-    gui.tabMainR->setCurrentWidget(gui.tabImages);
-    GetImageData(w, itemId(item));
-    if (!shown(w).isNull()) gui.fraImageTools->show();
+    Open(w, itemId(item));
+    w.KVGui.fraImageTools->show();
 }
 
 void Image::ResizePreview(KavettaM &w) {
-    const Ui_Kavetta &gui = w.KVGui;
-    const QImage image = decodePicture(GetImageDataOnly(w, openObject(gui.tabImages)));
-    const double percent = int(gui.txtImageResizeValue->text().toDouble());
-    const QSize size(int(image.width() * percent / 100), int(image.height() * percent / 100));
-    if (size.isEmpty()) return;
-    const QImage preview = turned(scaled(image, size), w.ImageIsRotated);
-    w.ImageIsResized = true;
-    endSelection(w);
-    show(w, preview);
+    const QImage picture = edited(w);
+    if (picture.isNull()) return;
+    show(w, picture);
+    showSize(w.KVGui, picture);
 }
 
 void Image::ResizeToPaper(KavettaM &w) {
-    const Ui_Kavetta &gui = w.KVGui;
-    const QSize size = decodePicture(GetImageDataOnly(w, openObject(gui.tabImages))).size();
+    const QSize size = openPicture(w).size();
     if (size.isEmpty()) return;
     QString percent = "100";
     if (size.width() > 800 || size.height() > 1000) {
         percent = QString::number(qMin(100 / (size.width() / 750.0), 100 / (size.height() / 950.0)), 'g', 12);
         if (!percent.contains('.')) percent += ".0";
     }
-    gui.txtImageResizeValue->setText(percent);
+    w.KVGui.txtImageResizeValue->setText(percent);
     ResizePreview(w);
 }
 
 void Image::Rotate(KavettaM &w) {
-    const QImage picture = shown(w);
-    if (picture.isNull()) return;
-    show(w, turned(picture, 1));
     w.ImageIsRotated = (w.ImageIsRotated + 1) % 4;
+    const QImage picture = edited(w);
+    if (picture.isNull()) {
+        w.ImageIsRotated = 0;
+        return;
+    }
+    showFitted(w, picture);
+    showSize(w.KVGui, picture);
+    setChanged(w.KVGui.tabImages, w.ImageIsRotated > 0);
 }
 
 void Image::Zoom(KavettaM &w, int percent) {
-    const QImage picture = shown(w);
-    const QSize size(picture.width() * percent / 100, picture.height() * percent / 100);
-    if (size.isEmpty()) return;
-    show(w, scaled(picture, size));
-    w.ImageIsResized = true;
+    const QSize size = shown(w).size() * (percent / 100.0);
+    const QImage picture = size.isEmpty() ? QImage() : edited(w);
+    if (!picture.isNull()) show(w, scaled(picture, size));
 }
 
 namespace {
@@ -175,24 +185,24 @@ Target targetFor(const QString &DisplayName) {
 }  // namespace
 
 void Image::ResizeApply(KavettaM &w) {
-    const Ui_Kavetta &gui = w.KVGui;
-    const int DBID = openObject(gui.tabImages);
+    const int DBID = openObject(w.KVGui.tabImages);
     if (DBID <= 0 || w.flgRubberBand) return;  // the page shows a picture of the window
-    // A photo is shown as small as the page is; only a size of the user's own choice makes the stored one smaller.
-    const QImage picture =
-        w.ImageIsResized ? shown(w) : turned(decodePicture(GetImageDataOnly(w, DBID)), w.ImageIsRotated);
-
     Database db(w.DBName);
     const Row row = db.row("select binDisplayName, binData from binObj where binID=:binID", {{"binID", DBID}});
     if (row.isEmpty()) throw Failure("This picture is no longer in the database.");
     QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
-    const Target target = targetFor(item ? item->text(0) : row[0].toString());
+    const QString name = item ? item->text(0) : row[0].toString();
+    // Written anew, a photo would lose a little each time.
+    if (!w.ImageIsRotated && w.KVGui.txtImageResizeValue->text().toDouble() == 100) return tellSaved(w, name);
+
+    const Target target = targetFor(name);
+    const int quality = target.format == QByteArray("JPG") ? 92 : -1;
     QBuffer encoded;
-    if (!picture.save(&encoded, target.format) || encoded.data().isEmpty())
+    if (!edited(w).save(&encoded, target.format, quality) || encoded.data().isEmpty())
         throw Failure("There is no picture to store. The stored one stays as it was.");
     const QByteArray before = row[1].toByteArray();
     const QByteArray data = Encrypt::isEncrypted(before)
-                                ? Encrypt::EncryptData(w, encoded.data(), Encrypt::passwordOf(w, before))
+                                ? Encrypt::EncryptData(encoded.data(), Encrypt::passwordOf(w, before))
                                 : encoded.data();
     db.run(
         "update BinObj set binDisplayName=:name, binOrgFileName=:name, binFormatType=:format, binSize=:binSize, "
@@ -203,13 +213,8 @@ void Image::ResizeApply(KavettaM &w) {
          {"binData", data},
          {"binID", DBID}});
     if (item) item->setText(0, target.name);
-    if (!w.ImageIsResized) {
-        GetImageData(w, DBID);  // it may fit the page otherwise now
-        return;
-    }
-    gui.txtImageResizeValue->setText("100");
-    w.ImageIsRotated = 0;
-    w.ImageIsResized = false;
+    GetImageData(w, DBID);
+    tellSaved(w, target.name);
 }
 
 void Image::EncryptImage(KavettaM &w, int DBID) {
@@ -217,7 +222,7 @@ void Image::EncryptImage(KavettaM &w, int DBID) {
     Database db(w.DBName);
     const Row row = db.row("select binData from BinObj where binID=:DBID limit 1", {{"DBID", DBID}});
     if (row.isEmpty() || Encrypt::isEncrypted(row[0].toByteArray())) return;
-    const QByteArray data = Encrypt::EncryptData(w, row[0].toByteArray());
+    const QByteArray data = Encrypt::EncryptData(row[0].toByteArray(), w.PasswdPrivate);
     db.run("update BinObj set binSize=:binSize, binData=:binData where binID=:DBID",
            {{"binSize", data.size()}, {"binData", data}, {"DBID", DBID}});
 }
@@ -225,6 +230,8 @@ void Image::EncryptImage(KavettaM &w, int DBID) {
 void Image::CreateFromSelection(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
+    if (!mayLeave(w, gui.tabImages)) return;
+    EndSlideShow(w);  // the next slide would take its place
     message(w, 3062);
     const QPixmap window = w.grab();
     gui.tabMainR->setCurrentWidget(gui.tabImages);
@@ -235,6 +242,5 @@ void Image::CreateFromSelection(KavettaM &w) {
     const QRect page(gui.areaImageView->mapTo(&w, QPoint()), roomForPicture(gui));
     const double scale = window.devicePixelRatio();
     gui.lblImageView->setPixmap(window.copy(QRect(page.topLeft() * scale, page.size() * scale)));  // all stays in place
-    w.SlideShowTimer.stop();  // the next slide would take its place
     w.flgRubberBand = true;
 }

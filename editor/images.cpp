@@ -10,17 +10,17 @@
 
 void Image::InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocument *document) {
     Database db(w.DBName);
-    auto onFailure = Decrypt::OnFailure::Tell;  // once for a page, however many pictures it has
+    auto onFailure = Decrypt::OnFailure::Ask;  // once for a page, however many pictures it has
     for (const QString &CID : CIDList) {
         const Row row = db.row("select binFormatType, binData from binObj where binID=:CID limit 1", {{"CID", CID}});
         if (row.isEmpty()) continue;
         const QString format = row[0].toString();
-        const QStringList shown = {"png", "tif", "jpg", "jpeg", "gif"};
+        const QStringList shown = {"png", "tif", "jpg", "jpeg", "gif", "bmp"};
         if (std::none_of(shown.begin(), shown.end(), [&](const QString &kind) { return format.indexOf(kind, 2) > 1; }))
             continue;
         const auto data = Decrypt::DecryptData(w, row[1].toByteArray(), onFailure);
         if (!data) onFailure = Decrypt::OnFailure::Silent;
-        const QImage image = decodePicture(data.value_or(QByteArray()), mostPixelsInText);
+        const QImage image = decodePicture(data.value_or(QByteArray()), widestInText);
         if (!image.isNull()) document->addResource(QTextDocument::ImageResource, QUrl("cid:" + CID), image);
     }
 }

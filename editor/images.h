@@ -6,8 +6,8 @@
 class KavettaM;
 class QTextDocument;
 
-// Stored pictures, and the page of the window that shows one of them at a time. What the page shows is scaled, zoomed
-// or turned; the stored picture changes only by ResizeApply.
+// Stored pictures, and the page of the window that shows one of them at a time. It can be turned and resized there,
+// which ResizeApply stores. How large the page shows it is another matter.
 namespace Image {
 
 // Gives the document the stored pictures of these identifiers, for HTML that names them by reference.
@@ -22,10 +22,12 @@ void Clear(KavettaM &w);
 void DialogResize(KavettaM &w);   // the tools, for the picture that is selected in the tree
 void ResizePreview(KavettaM &w);  // at the percentage that was entered
 void ResizeToPaper(KavettaM &w);
-void Rotate(KavettaM &w);  // clockwise
-void Zoom(KavettaM &w, int percent);
-void ResizeApply(KavettaM &w);  // stores what the page shows
+void Rotate(KavettaM &w);             // clockwise
+void Zoom(KavettaM &w, int percent);  // of what the page shows
+void ResizeApply(KavettaM &w);
 void EncryptImage(KavettaM &w, int DBID);
+
+void EndSlideShow(KavettaM &w);
 
 // Lets the user draw a frame on a picture of the window. Ctrl+Alt+S then takes what is in it.
 void CreateFromSelection(KavettaM &w);

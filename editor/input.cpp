@@ -1,12 +1,62 @@
 #include <QApplication>
 #include <QKeyEvent>
 #include <QTextBlock>
+#include <QTextTable>
 #include <QWebEngineView>
 
 #include "editor/edit.h"
 #include "mainwindow/kavettam.h"
 
 namespace {
+
+// How the words around a link look; without any, as the link does, but plain
+QTextCharFormat besideLink(const QTextCursor &caret) {
+    QTextCharFormat look = caret.charFormat();
+    look.clearProperty(QTextFormat::ForegroundBrush);
+    look.setFontWeight(QFont::Normal);
+    look.setFontUnderline(false);
+    const QTextBlock block = caret.block();
+    bool found = false;
+    for (auto i = block.begin(); !i.atEnd(); ++i) {
+        const QTextCharFormat format = i.fragment().charFormat();
+        if (format.isAnchor() || format.isImageFormat()) continue;
+        if (found && i.fragment().position() >= caret.position()) break;
+        found = true;
+        look = format;
+    }
+    for (const int property : {QTextFormat::IsAnchor, QTextFormat::AnchorHref, QTextFormat::AnchorName})
+        look.clearProperty(property);
+    return look;
+}
+
+// Qt would let what is written at the end of a link, or before one that begins the paragraph, join it.
+void leaveLink(QTextEdit *editor) {
+    const QTextCursor caret = editor->textCursor();
+    if (editor->isReadOnly() || caret.hasSelection() || !editor->currentCharFormat().isAnchor()) return;
+    const auto addressAt = [&](int position) {
+        const QTextBlock block = caret.block();
+        for (auto i = block.begin(); !i.atEnd(); ++i)
+            if (i.fragment().contains(position)) return i.fragment().charFormat().anchorHref();
+        return QString();
+    };
+    const QString before = addressAt(caret.position() - 1);
+    if (before.isEmpty() || before != addressAt(caret.position())) editor->setCurrentCharFormat(besideLink(caret));
+}
+
+bool isChosen(const QTextCursor &selection, const QTextCursor &place) {
+    int row, rows, column, columns;
+    selection.selectedTableCells(&row, &rows, &column, &columns);
+    if (row < 0) return place.position() >= selection.selectionStart() && place.position() <= selection.selectionEnd();
+    const QTextTableCell cell = selection.currentTable()->cellAt(place);
+    return cell.isValid() && cell.row() >= row && cell.row() < row + rows && cell.column() >= column &&
+           cell.column() < column + columns;
+}
+
+void removePageBreak(QTextCursor &caret) {
+    QTextBlockFormat format = caret.blockFormat();
+    format.clearProperty(QTextFormat::PageBreakPolicy);
+    caret.setBlockFormat(format);
+}
 
 // What people know from other editors and Qt's does not do
 class EditorInput : public QObject {
@@ -27,10 +77,9 @@ public:
 private:
     // The menu that opens is for the place under the mouse: its word, its table.
     void moveCaret(const QMouseEvent &press) {
-        const QTextCursor clicked = editor->cursorForPosition(press.pos()), caret = editor->textCursor();
-        const bool inSelection =
-            clicked.position() >= caret.selectionStart() && clicked.position() <= caret.selectionEnd();
-        if (press.button() == Qt::RightButton && !inSelection) editor->setTextCursor(clicked);
+        const QTextCursor clicked = editor->cursorForPosition(press.pos());
+        if (press.button() == Qt::RightButton && !isChosen(editor->textCursor(), clicked))
+            editor->setTextCursor(clicked);
     }
 
     // Enter in an empty item ends its list. Undo takes back what was typed word by word, together with the marks of the
@@ -47,12 +96,15 @@ private:
         if (key->matches(QKeySequence::InsertParagraphSeparator) && caret.blockFormat().pageBreakPolicy()) {
             caret.beginEditBlock();
             caret.insertBlock();  // only the first of the two begins a page
-            QTextBlockFormat format = caret.blockFormat();
-            format.clearProperty(QTextFormat::PageBreakPolicy);
-            caret.setBlockFormat(format);
+            removePageBreak(caret);
             caret.endEditBlock();
             editor->setTextCursor(caret);
             editor->ensureCursorVisible();
+            return true;
+        }
+        if (key->key() == Qt::Key_Backspace && !caret.hasSelection() && caret.atBlockStart() &&
+            caret.blockFormat().pageBreakPolicy()) {
+            removePageBreak(caret);
             return true;
         }
         const QString text = key->text();
@@ -79,7 +131,10 @@ private:
 
 }  // namespace
 
-void Edit::connectInput(QTextEdit *editor) { new EditorInput(editor); }
+void Edit::connectInput(QTextEdit *editor) {
+    new EditorInput(editor);
+    QObject::connect(editor, &QTextEdit::cursorPositionChanged, editor, [editor] { leaveLink(editor); });
+}
 
 static bool isWriting(const QWidget *focus) {
     if (const auto *line = qobject_cast<const QLineEdit *>(focus)) return !line->isReadOnly();

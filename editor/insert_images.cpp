@@ -18,13 +18,14 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "transfer/import_files.h"
 #include "tree/copy.h"
 #include "tree/tree.h"
 
 static void insertPicture(QTextEdit *editor, const QImage &picture, int DBID) {
     QTextCursor cursor = editor->textCursor();
-    // One that won't fit beside the words gets a paragraph of its own, or they would stand at its foot.
-    const bool alone = editor->cursorRect().left() + picture.width() > editor->viewport()->width();
+    // As wide as the page, it gets a paragraph of its own, and whoever writes on does so below it.
+    const bool alone = editor->cursorRect().left() + naturalSize(picture).width() > editor->viewport()->width();
     cursor.beginEditBlock();
     if (alone && !cursor.atBlockStart()) cursor.insertBlock();
     cursor.insertImage(picture, "cid:" + QString::number(DBID));
@@ -32,6 +33,7 @@ static void insertPicture(QTextEdit *editor, const QImage &picture, int DBID) {
     cursor.endEditBlock();
     editor->setTextCursor(cursor);
     editor->ensureCursorVisible();
+    editor->setFocus();
 }
 
 // Stores the picture and hangs it into the tree, where it becomes the current item.
@@ -68,17 +70,18 @@ int KVObject::SaveImageFromClipBoard(KavettaM &w, const QString &SuggestedName) 
     return DBID;
 }
 
-void Edit::InsertImage(KavettaM &w) {
-    const ActiveEditor active = GetActiveEditor(w);
-    const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
+static void insertCopy(KavettaM &w, const QTreeWidgetItem *item) {
+    const Edit::ActiveEditor active = Edit::GetActiveEditor(w);
     QTreeWidgetItem *page = KVTree::TreeViewNodeSearchByID(w, active.DBID);
     if (active.DBID <= Root::New || !active.txtEditor || active.txtEditor->isReadOnly() || !page) return;
     if (!item || !isImage(itemType(item))) return;
     const int copy = CopyObject(w, page, itemId(item), item->text(0), itemType(item));
-    const QImage picture = Image::GetImageData(w, copy);
+    const QImage picture = decodePicture(Image::GetImageDataOnly(w, copy), widestInText);
     if (picture.isNull()) throw Failure("\"" + item->text(0) + "\" can't be shown, so the text stays as it was.");
     insertPicture(active.txtEditor, picture, copy);
 }
+
+void Edit::InsertImage(KavettaM &w) { insertCopy(w, w.KVGui.tvKavetta->currentItem()); }
 
 // Where a new picture belongs, by the editor that shows it
 struct NewPicture {
@@ -96,40 +99,75 @@ static NewPicture placeFor(KavettaM &w, const Edit::ActiveEditor &active) {
     return {page, active.DBID, page ? page->text(0) : QString()};
 }
 
-static void insertNewPicture(KavettaM &w, const QImage &picture, const QString &file) {
-    const Edit::ActiveEditor active = Edit::GetActiveEditor(w);
-    if (active.DBID < 0 || !active.txtEditor || active.txtEditor->isReadOnly()) return;
+static std::optional<NewPicture> placeInText(KavettaM &w, const Edit::ActiveEditor &active) {
+    if (active.DBID < 0 || !active.txtEditor || active.txtEditor->isReadOnly()) return {};
     const NewPicture place = placeFor(w, active);
-    if (!place.parent) return;
-    const int parent = itemId(place.parent), DBID = newID(w);
-    const auto name =
-        prompt(w, GetMsgHTML(3030), (file.isEmpty() ? place.name + QString::number(DBID) : file) + ".png");
+    return place.parent ? std::optional(place) : std::nullopt;
+}
+
+static void insertNewPicture(KavettaM &w, const QImage &picture) {
+    const Edit::ActiveEditor active = Edit::GetActiveEditor(w);
+    const auto place = placeInText(w, active);
+    if (!place) return;
+    const int parent = itemId(place->parent), DBID = newID(w);
+    const auto name = prompt(w, GetMsgHTML(3030), place->name + QString::number(DBID) + ".png");
     if (!name) return;
     // Stored first: a text must not name a picture that isn't there.
-    addPicture(w, parent, place.owner, DBID, *name, picture);
+    addPicture(w, parent, place->owner, DBID, *name, picture);
     insertPicture(active.txtEditor, picture, DBID);
+}
+
+// The file is stored as it is, under its own name.
+static void insertPictureFile(KavettaM &w, const QString &path) {
+    const Edit::ActiveEditor active = Edit::GetActiveEditor(w);
+    const auto place = placeInText(w, active);
+    if (!place) return;
+    const QImage picture = decodePicture(readWholeFile(path), widestInText);
+    if (picture.isNull()) throw Refused("It can't be read as a picture.");
+    Database db(w.DBName);
+    const Object object = ImportImageFile(db, path, itemId(place->parent), place->owner);
+    w.KVGui.tvKavetta->goTo(showNew(w, object, "_image.png"));
+    insertPicture(active.txtEditor, picture, object.id);
 }
 
 void Edit::PasteImage(KavettaM &w) { PasteImageFromMime(w, QGuiApplication::clipboard()->mimeData()); }
 
+static void insertFile(KavettaM &w, const QString &path) {
+    const QStringList shownInTexts = {"bmp", "gif", "jpeg", "jpg", "png"};
+    const QFileInfo file(path);
+    if (!shownInTexts.contains(file.suffix().toLower())) {
+        const QTreeWidgetItem *page = placeFor(w, Edit::GetActiveEditor(w)).parent;
+        for (const int DBID : w.ImportFiles({path}, false, false, page ? itemId(page) : placeForNew(w)))
+            Edit::linkTo(w, w.KVGui.tvKavetta->find(DBID));
+        return;
+    }
+    try {
+        insertPictureFile(w, path);
+    } catch (const Refused &reason) {
+        throw Refused("<b>" + file.fileName().toHtmlEscaped() + "</b><br>" + reason.html, Failure::Html);
+    }
+}
+
 void Edit::PasteImageFromMime(KavettaM &w, const QMimeData *mimeData) {
     if (!databaseIsOpen(w)) return;
-    QImage picture = qvariant_cast<QImage>(mimeData->imageData());
-    const QString path = mimeData->urls().value(0).toLocalFile();
-
-    const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
-    if (item && mimeData->formats().value(0) == "application/x-qabstractitemmodeldatalist")
-        isImage(itemType(item)) && itemType(item) != Entry::Image ? InsertImage(w) : InsertAsLink(w);
-
-    const QStringList shownInTexts = {"bmp", "gif", "jpeg", "jpg", "png"};
-    if (shownInTexts.contains(QFileInfo(path).suffix().toLower())) {
-        QFile file(path);
-        file.open(QIODevice::ReadOnly);
-        picture = decodePicture(file.readAll());
-        if (picture.isNull()) throw Failure("\"" + path + "\" can't be read as a picture.");
-        QGuiApplication::clipboard()->setImage(picture);
-    } else if (!path.isEmpty() && !w.ImportFiles({path}, false, false).isEmpty()) {
-        InsertAsLink(w);
+    if (mimeData->formats().value(0) == "application/x-qabstractitemmodeldatalist") {
+        const ObjectTree *tree = w.KVGui.tvKavetta;
+        for (const QTreeWidgetItem *item : tree->selectedItems())
+            isImage(itemType(item)) && itemType(item) != Entry::Image ? insertCopy(w, item) : linkTo(w, item);
+        return;
     }
-    if (!picture.isNull()) insertNewPicture(w, picture, QFileInfo(path).completeBaseName());
+    bool hasFiles = false;
+    QStringList refused;
+    for (const QUrl &url : mimeData->urls()) {
+        if (url.toLocalFile().isEmpty()) continue;
+        hasFiles = true;
+        try {
+            insertFile(w, url.toLocalFile());
+        } catch (const Refused &reason) {  // the others are still wanted
+            refused << reason.html;
+        }
+    }
+    if (!refused.isEmpty()) throw Refused(refused.join("<br><br>"), Failure::Html);
+    const QImage picture = qvariant_cast<QImage>(mimeData->imageData());
+    if (!hasFiles && !picture.isNull()) insertNewPicture(w, picture);
 }

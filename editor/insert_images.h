@@ -11,7 +11,7 @@ namespace Edit {
 
 void InsertImage(KavettaM &w);  // a copy of the picture that is selected in the tree
 void PasteImage(KavettaM &w);   // whatever the clipboard holds
-// What was pasted or dropped: an item of the tree, a file or a picture
+// What was pasted or dropped: items of the tree, files or a picture
 void PasteImageFromMime(KavettaM &w, const QMimeData *mimeData);
 
 }  // namespace Edit

@@ -16,6 +16,7 @@
 #include "core/names.h"
 #include "core/paths.h"
 #include "editor/edit.h"
+#include "editor/fitted_pictures.h"
 #include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
@@ -61,30 +62,6 @@ QPageSize::PageSizeId paperOf(const QString &PaperSize, const QString &title) {
     return QPageSize::A4;
 }
 
-// On the screen a large picture can be scrolled. On paper the rest of it would be missing.
-void fitPictures(QTextDocument &pages) {
-    const qreal margins = 2 * pages.documentMargin();
-    const QSizeF room = pages.pageSize() - QSizeF(margins, margins);
-    QTextCursor cursor(&pages);
-    for (QTextBlock block = pages.begin(); block.isValid(); block = block.next()) {
-        for (auto it = block.begin(); !it.atEnd(); ++it) {
-            QTextImageFormat picture = it.fragment().charFormat().toImageFormat();
-            if (!picture.isValid()) continue;
-            QSizeF size = pages.resource(QTextDocument::ImageResource, picture.name()).value<QImage>().size();
-            if (picture.hasProperty(QTextFormat::ImageWidth)) size.setWidth(picture.width());
-            if (picture.hasProperty(QTextFormat::ImageHeight)) size.setHeight(picture.height());
-            if (size.width() <= room.width() && size.height() <= room.height()) continue;
-            size.scale(room, Qt::KeepAspectRatio);
-            picture.setWidth(size.width());
-            picture.setHeight(size.height());
-            cursor.setPosition(it.fragment().position());
-            cursor.setPosition(it.fragment().position() + it.fragment().length(), QTextCursor::KeepAnchor);
-            cursor.setCharFormat(picture);
-            it = block.begin();  // the change may have joined or split the pieces
-        }
-    }
-}
-
 // A table may be as wide as the user made it. Where its words need more room than the paper has, all gets smaller.
 void fitTables(QTextDocument &pages) {
     const QSizeF paper = pages.pageSize();
@@ -110,8 +87,8 @@ void fitTables(QTextDocument &pages) {
 QByteArray storedText(KavettaM &w, int DBID) {
     const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
     const Kind &kind = kindOf(item ? itemType(item) : int(Entry::Document));
-    if (kind.encrypted.isEmpty()) return {};
-    const QString sql = QString("select %1 from %2 where %3=:DBID").arg(kind.encrypted[0], kind.table, kind.key);
+    if (kind.html.isEmpty()) return {};
+    const QString sql = QString("select %1 from %2 where %3=:DBID").arg(kind.html, kind.table, kind.key);
     return Database(w.DBName).value(sql, {{"DBID", DBID}}).toByteArray();
 }
 
@@ -147,15 +124,15 @@ void PDF::Writer(KavettaM &w, const QString &PaperSize) {
     if (!w.DBOpenWentFine) return;
     KVTree::WhereAmI(w);
     if (w.KVGui.tabMainR->currentWidget() == w.KVGui.tabInternet) return writeWebPage(w);
-    const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
     const Edit::ActiveEditor active = Edit::GetActiveEditor(w);
+    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, active.DBID);
     const QTextEdit *editor = Edit::editorAbove(w);
     if (!item || !editor) return;
     const QString title = FileSanatize(item->text(0));
     QByteArray pdf = Render(*editor, paperOf(PaperSize, title), title);
     const QByteArray text = storedText(w, active.DBID);
     const bool willBeEncrypted = editor == w.KVGui.txtDocEditor && w.KVGui.chkDocEditEncrypt->isChecked();
-    if (Encrypt::isEncrypted(text) || willBeEncrypted) pdf = Encrypt::EncryptData(w, pdf, Encrypt::passwordOf(w, text));
+    if (Encrypt::isEncrypted(text) || willBeEncrypted) pdf = Encrypt::EncryptData(pdf, Encrypt::passwordOf(w, text));
     AddFileToTree(w, itemId(item), shortFileName(title + ".pdf"), pdf, "_pdf.png");
 }
 
@@ -168,12 +145,12 @@ QByteArray PDF::Render(const QTextEdit &editor, QPageSize::PageSizeId size, cons
 
     // A copy, which has the pictures; by way of HTML it loses the marks of the spell check.
     const std::unique_ptr<QTextDocument> pages(editor.document()->clone(editor.document()));
-    const QTextCursor cursor = editor.textCursor();
+    const QTextCursor cursor = Edit::chosen(editor);
     pages->setHtml(cursor.hasSelection() ? cursor.selection().toHtml() : editor.toHtml());
+    fitPictures(pages.get());
     // The paper in the document's own units, or the text would be printed at another size than it has.
     pages->documentLayout()->setPaintDevice(editor.viewport());
     pages->setPageSize(printer.pageLayout().paintRect(QPageLayout::Point).size() * editor.logicalDpiX() / 72);
-    fitPictures(*pages);
     fitTables(*pages);
     pages->print(&printer);
     return file.data();

@@ -12,7 +12,7 @@ namespace PDF {
 // page goes into the temporary folder. "_none_" takes the size from the title, where "_A3" means A3.
 void Writer(KavettaM &w, const QString &PaperSize);
 
-// The editor's text, or the part that is selected.
+// The editor's text, or the part that the user has selected.
 QByteArray Render(const QTextEdit &editor, QPageSize::PageSizeId size, const QString &title);
 
 }  // namespace PDF

@@ -4,11 +4,13 @@
 
 #include "core/html.h"
 #include "core/pictures.h"
+#include "editor/fitted_pictures.h"
 
 RichText::RichText(QTextEdit *editor) : QTextDocument(editor) {
     if (!editor) return;
     setDefaultFont(editor->font());
     setDocumentMargin(editor->document()->documentMargin());
+    fitPictures(this);
 }
 
 QVariant RichText::loadResource(int type, const QUrl &name) {
@@ -17,7 +19,7 @@ QVariant RichText::loadResource(int type, const QUrl &name) {
         const QByteArray address = name.toEncoded(), data = address.mid(address.indexOf(',') + 1);
         const bool isBase64 = address.left(address.indexOf(',')).endsWith(";base64");
         const QByteArray bytes = QByteArray::fromPercentEncoding(data);
-        const QImage picture = decodePicture(isBase64 ? QByteArray::fromBase64(bytes) : bytes, mostPixelsInText);
+        const QImage picture = decodePicture(isBase64 ? QByteArray::fromBase64(bytes) : bytes, widestInText);
         if (!picture.isNull()) {
             addResource(type, name, picture);
             return picture;

@@ -38,6 +38,7 @@ void KavettaM::CopyImageFromSelection() {
         const bool isClick = frame.width() <= 2 || frame.height() <= 2;
         const QPixmap picture = isClick ? QPixmap() : grab(frame);
         on_xbtnViewAll_clicked();
+        KVGui.fraImageTools->show();
         Image::Clear(*this);
         if (picture.isNull()) return;  // a way out for whoever wants none
         QGuiApplication::clipboard()->setPixmap(picture);

@@ -5,6 +5,7 @@
 #include "editor/documents.h"
 #include "editor/images.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/pages.h"
 
 static int interval(const QString &name) {
     const int open = name.indexOf('('), close = name.indexOf(')');
@@ -17,7 +18,7 @@ static int interval(const QString &name) {
 
 void KavettaM::LoadSlideShow() {
     const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
-    if (!item) return;
+    if (!item || !mayLeave(*this, KVGui.tabImages)) return;
     const QVariant name =
         Database(DBName).value("select docDisplayName from DocObj where docID=:DBID limit 1", {{"DBID", itemId(item)}});
     SlideList = ScanForCIDs(Doc::GetDocDataOnly(*this, itemId(item)));
@@ -27,11 +28,20 @@ void KavettaM::LoadSlideShow() {
 }
 
 void KavettaM::SlideShow() {
-    if (SlideList.isEmpty()) return SlideShowTimer.stop();
+    // Whoever turns a picture works on it.
+    if (SlideList.isEmpty() || isChanged(*this, KVGui.tabImages)) return Image::EndSlideShow(*this);
     idxSlideShow = (idxSlideShow + 1) % SlideList.size();
     KVGui.fraImageTools->hide();
     Image::GetImageData(*this, SlideList[idxSlideShow].toInt());
 }
 
 void KavettaM::on_actionStopSlideShow_triggered(bool) { SlideShowTimer.start(); }  // goes on where it was stopped
-void KavettaM::on_actionImageStopSlideShow_triggered(bool) { SlideShowTimer.stop(); }
+void KavettaM::on_actionImageStopSlideShow_triggered(bool) { Image::EndSlideShow(*this); }
+
+void Image::EndSlideShow(KavettaM &w) {
+    if (!w.SlideShowTimer.isActive()) return;
+    w.SlideShowTimer.stop();
+    w.KVGui.fraImageTools->show();
+    // The tools take some of the picture's room.
+    if (!isChanged(w, w.KVGui.tabImages)) GetImageData(w, openObject(w.KVGui.tabImages));
+}

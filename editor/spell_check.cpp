@@ -20,14 +20,27 @@ QString withLanguage(const QString &text, const QString &LangSpec) {
     return QString(text).replace("_LangSpec_", LangSpec);
 }
 
+// As most people get a dictionary: "en_US.dic" beside "en_US.aff"
+bool isOneOfPair(const QString &name) { return name.endsWith(".dic") || name.endsWith(".aff"); }
+
 // The part of a dictionary's name that tells the language: "en_US" of "English__en_US._kvdic". Objects come from others
 // too, and it becomes part of file names.
 std::optional<QString> languageOf(const QString &name) {
-    const int start = name.indexOf("__"), end = name.indexOf("._kvdic");
-    if (start <= 1 || end <= 8) return {};
-    const QString LangSpec = name.mid(start + 2, end - start - 2);
-    if (end < start + 2 || LangSpec.contains('/') || LangSpec.contains('\\') || LangSpec.contains("..")) return {};
+    const int start = name.indexOf("__") + 2, end = name.indexOf("._kvdic");
+    if (!isOneOfPair(name) && (start <= 3 || end <= 8 || end < start)) return {};
+    const QString LangSpec = isOneOfPair(name) ? name.chopped(4) : name.mid(start, end - start);
+    if (LangSpec.contains('/') || LangSpec.contains('\\') || LangSpec.contains("..")) return {};
     return LangSpec;
+}
+
+// Throws when the other file of the two was not imported.
+void writePair(KavettaM &w, const BinData &one, const QString &LangSpec) {
+    const QString other = LangSpec + (one.binDisplayName.endsWith(".dic") ? ".aff" : ".dic");
+    const QVariant DBID = Database(w.DBName).value(
+        "select binID from binObj where binDisplayName=:name order by binID desc limit 1", {{"name", other}});
+    if (!DBID.isValid()) throw Failure(GetMsgText(3403).replace("_File_", other));
+    fillFile(tmpDir() + one.binDisplayName, one.binData);
+    fillFile(tmpDir() + other, GetBinData(w, DBID.toInt()).binData);
 }
 
 // The same look with and without the mark of a word that the dictionary doesn't know. An underline of the user's own
@@ -111,9 +124,13 @@ void KavettaM::SpellCheckSetLanguage(int DBID) {
     const auto LangSpec = languageOf(object.binDisplayName);
     if (!LangSpec) return message(*this, 3128);
 
-    const QString archive = tmpDir() + "_tmpKV_LanguagePack_" + *LangSpec + ".tar";
-    fillFile(archive, object.binData);
-    unpackDictionary(archive, *LangSpec, tmpDir());
+    if (isOneOfPair(object.binDisplayName)) {
+        writePair(*this, object, *LangSpec);
+    } else {
+        const QString archive = tmpDir() + "_tmpKV_LanguagePack_" + *LangSpec + ".tar";
+        fillFile(archive, object.binData);
+        unpackDictionary(archive, *LangSpec, tmpDir());
+    }
 
     try {
         Dict = std::make_unique<SpellDictionary>(tmpDir(), *LangSpec);

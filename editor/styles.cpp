@@ -36,7 +36,7 @@ std::optional<Style> readStyle(KavettaM &w, const QVariant &smID) {
 
     // All that text can have is set, on or off: the format is merged into whatever the text had before.
     QTextCharFormat &characters = style.characters;
-    characters.setFontFamily(row[2].toString());
+    if (const QString family = row[2].toString(); !family.isEmpty()) characters.setFontFamily(family);
     if (row[3].toInt() > 0) characters.setFontPointSize(row[3].toInt());
     characters.setFontWeight(yes(4) ? QFont::Bold : QFont::Normal);
     characters.setFontItalic(yes(5));
@@ -58,9 +58,21 @@ std::optional<Style> readStyle(KavettaM &w, const QVariant &smID) {
 }
 
 void apply(QTextEdit *editor, const Style &style) {
+    const QTextCursor caret = editor->textCursor();
     QTextCursor cursor = Edit::paragraphs(editor);
     cursor.beginEditBlock();
-    Edit::mergeFormat(editor, style.characters);
+    if (caret.hasSelection() || caret.block().length() == 1) {
+        Edit::mergeFormat(editor, style.characters);
+    } else {  // whoever has chosen nothing means the paragraph in which he writes
+        QTextCursor paragraph = caret;
+        paragraph.movePosition(QTextCursor::StartOfBlock);
+        paragraph.movePosition(QTextCursor::EndOfBlock, QTextCursor::KeepAnchor);
+        editor->setTextCursor(paragraph);
+        QTextCharFormat characters = style.characters;
+        characters.clearProperty(QTextFormat::IsAnchor);  // links stay
+        Edit::mergeFormat(editor, characters);
+        editor->setTextCursor(caret);
+    }
     Edit::leaveLists(cursor);
     cursor.mergeBlockFormat(style.paragraph);
     if (style.list) cursor.createList(Edit::listFormat(*style.list));

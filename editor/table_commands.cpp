@@ -1,7 +1,9 @@
 // Each command works on the innermost table that holds the caret.
 #include <QInputDialog>
 #include <QKeyEvent>
+#include <QRegularExpression>
 #include <QTextTable>
+#include <cmath>
 
 #include "editor/edit.h"
 #include "editor/format_commands.h"
@@ -60,6 +62,13 @@ QTextTableFormat withBorder(QTextTableFormat format) {
     return format;
 }
 
+// Tables from office programs have lines around their cells.
+QTextCharFormat withoutBorder(QTextCharFormat cell) {
+    for (int property = QTextFormat::TableCellTopBorder; property <= QTextFormat::TableCellRightBorderBrush; ++property)
+        cell.clearProperty(property);
+    return cell;
+}
+
 void showBorders(const QTextFrame *frame) {
     for (QTextFrame *child : frame->childFrames()) {
         if (auto *table = qobject_cast<QTextTable *>(child)) table->setFormat(withBorder(table->format()));
@@ -86,6 +95,43 @@ public:
 
 }  // namespace
 
+// How wide the column must be, or the words in this cell break. An address that fills half the page may do so.
+static double widthOfWords(const QTextTableCell &cell) {
+    constexpr double most = 300;
+    const QTextTableCellFormat format = cell.format().toTableCellFormat();
+    double widest = 0;
+    for (auto block = cell.begin(); !block.atEnd(); ++block)
+        for (auto i = block.currentBlock().begin(); !i.atEnd(); ++i) {
+            const QFontMetricsF metrics(i.fragment().charFormat().font());
+            for (const QString &word : i.fragment().text().split(QRegularExpression("\\s")))
+                if (const double width = metrics.horizontalAdvance(word); width < most) widest = qMax(widest, width);
+        }
+    return widest + format.leftPadding() + format.rightPadding();
+}
+
+void Edit::fitColumns(QTextDocument *document) {
+    constexpr int lines = 8;  // around the cells
+    QList<QTextFrame *> frames = {document->rootFrame()};
+    for (int next = 0; next < frames.size(); ++next) {
+        frames += frames[next]->childFrames();
+        auto *table = qobject_cast<QTextTable *>(frames[next]);
+        if (!table) continue;
+        QTextTableFormat format = table->format();
+        QVector<QTextLength> widths = format.columnWidthConstraints();
+        for (int column = 0; column < qMin(widths.size(), table->columns()); ++column) {
+            if (widths[column].type() != QTextLength::FixedLength) continue;
+            double needed = widths[column].rawValue();
+            for (int row = 0; row < table->rows(); ++row)
+                if (const QTextTableCell cell = table->cellAt(row, column); cell.columnSpan() == 1)
+                    needed = qMax(needed, std::ceil(widthOfWords(cell) + 2 * format.cellPadding()) + lines);
+            widths[column] = QTextLength(QTextLength::FixedLength, needed);
+        }
+        if (widths == format.columnWidthConstraints()) continue;
+        format.setColumnWidthConstraints(widths);
+        table->setFormat(format);
+    }
+}
+
 void connectCellKeys(QTextEdit *editor) { editor->installEventFilter(new CellKeys(editor)); }
 
 void KavettaM::on_btnNewTable_clicked(bool) {
@@ -95,7 +141,9 @@ void KavettaM::on_btnNewTable_clicked(bool) {
     if (!rows) return;
     const auto columns = askSize(*this, GetMsgHTML(3166), 4, mostColumns);
     if (!columns) return;
-    const QTextTable *table = editor->textCursor().insertTable(*rows, *columns, withBorder({}));
+    QTextTableFormat format = withBorder({});
+    format.setWidth(QTextLength(QTextLength::PercentageLength, 100));
+    const QTextTable *table = editor->textCursor().insertTable(*rows, *columns, format);
     editor->setTextCursor(table->firstCursorPosition());
 }
 
@@ -148,9 +196,17 @@ void KavettaM::on_actionSplitTableCell_triggered(bool) {
 void KavettaM::on_actionTableBordersHide_triggered(bool) {
     const Place at = caret(*this);
     if (!at) return;
-    QTextTableFormat format;
+    QTextCursor step = at.editor->textCursor();
+    step.beginEditBlock();
+    QTextTableFormat format = at.table->format();
     format.setBorder(0);
     at.table->setFormat(format);
+    for (int row = 0; row < at.table->rows(); ++row)
+        for (int column = 0; column < at.table->columns(); ++column) {
+            QTextTableCell cell = at.table->cellAt(row, column);
+            cell.setFormat(withoutBorder(cell.format()));
+        }
+    step.endEditBlock();
 }
 
 void KavettaM::on_actionTableBordersShow_triggered(bool) {
@@ -158,7 +214,6 @@ void KavettaM::on_actionTableBordersShow_triggered(bool) {
     if (!at) return;
     QTextCursor step = at.editor->textCursor();
     step.beginEditBlock();
-    at.table->setFormat({});
     showBorders(at.editor->document()->rootFrame());  // every table of the page
     step.endEditBlock();
 }

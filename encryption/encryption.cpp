@@ -1,147 +1,125 @@
+// Values and the passwords that open them
 #include "encryption/encryption.h"
 
-#include <QTextDocument>
+#include <QRegularExpression>
 
 #include "core/database.h"
+#include "core/html.h"
 #include "core/kinds.h"
-#include "core/schema.h"
-#include "core/secrets.h"
+#include "core/paths.h"
+#include "core/references.h"
 #include "encryption/gnupg.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/pages.h"
-
-static const QByteArray mark = "<encrypted>";
-static const QString noPassword = "PasswdDidNotMatch";
-
-bool Encrypt::isEncrypted(const QByteArray &stored) { return stored.startsWith(mark); }
-
-static QByteArray encrypted(const QByteArray &plain, const QString &password) {
-    if (password.isEmpty() || password == noPassword) throw Failure(GetMsgHTML(3053), Failure::Html);
-    const auto message = GnuPG::encrypt(plain, password);
-    if (!message) throw Failure(GetMsgHTML(3023), Failure::Html);
-    return mark + *message;
-}
-
-QByteArray Encrypt::EncryptData(KavettaM &w, const QByteArray &plain, const QString &password) {
-    return encrypted(plain, password.isEmpty() ? w.PasswdPrivate : password);
-}
-
-static QStringList passwords(const KavettaM &w) {  // what was encrypted for sharing has the second
-    QStringList known = {w.PasswdPrivate, w.PasswdPublic};
-    known.removeAll(noPassword);
-    known.removeDuplicates();
-    return known;
-}
-
-QString Encrypt::passwordOf(KavettaM &w, const QByteArray &stored) {
-    if (isEncrypted(stored))
-        for (const QString &password : passwords(w))
-            if (Decrypt::DecryptWith(stored, password)) return password;
-    return w.PasswdPrivate;
-}
-
-std::optional<QByteArray> Decrypt::DecryptWith(const QByteArray &stored, const QString &password) {
-    return Encrypt::isEncrypted(stored) ? GnuPG::decrypt(stored.mid(mark.size()), password) : stored;
-}
-
-std::optional<QByteArray> Decrypt::DecryptData(KavettaM &w, const QByteArray &stored, OnFailure onFailure) {
-    if (!Encrypt::isEncrypted(stored)) return stored;
-    for (const QString &password : passwords(w))
-        if (auto plain = DecryptWith(stored, password)) return plain;
-    if (onFailure == OnFailure::Tell) message(w, passwords(w).isEmpty() ? 3053 : 9101);
-    return {};
-}
 
 namespace {
 
-// An email without a page of its own is shown from its text, which would be lost with the page encrypted alone.
-QByteArray mailPage(Database &db, int DBID, const QByteArray &html) {
-    const int shortestPage = 26;
-    const QString text = db.value("select moTextBody from MailObj where moID=:DBID", {{"DBID", DBID}}).toString();
-    if (html.size() >= shortestPage || text.trimmed().isEmpty()) return html;
-    return "<html><body>" + Qt::convertFromPlainText(text, Qt::WhiteSpaceNormal).toUtf8() + "</body></html>";
+const QString noPassword = "PasswdDidNotMatch";
+
+QStringList known(const KavettaM &w) {
+    QStringList passwords = QStringList{w.PasswdPrivate, w.PasswdPublic} + w.PasswdsOfOthers;
+    passwords.removeAll(noPassword);
+    passwords.removeDuplicates();
+    return passwords;
 }
 
-// The plain values of one row, all or none of them
-void encryptRow(Database &db, const Kind &kind, int DBID, const QString &password) {
-    const QString from = QString(" from %1 where %2=:DBID limit 1").arg(kind.table, kind.key);
-    const Row row = db.row("select " + kind.encrypted.join(", ") + from, {{"DBID", DBID}});
-    QVector<std::pair<QString, QByteArray>> values;
-    for (int i = 0; i < row.size(); ++i) {
-        QByteArray plain = row[i].toByteArray();
-        if (Encrypt::isEncrypted(plain)) continue;
-        const bool isMail = kind.table == "MailObj";
-        if (isMail) plain = mailPage(db, DBID, plain);
-        values.append({kind.encrypted[i], encrypted(plain, password)});
-        if (isMail) values.append({"moTextBody", values.last().second});
+QByteArray messageIn(const QByteArray &stored) {  // without a copy: it may be a film
+    const int mark = Encrypt::mark.size();
+    return QByteArray::fromRawData(stored.constData() + mark, stored.size() - mark);
+}
+
+QByteArray encrypted(const QByteArray &plain, const QString &password, const QStringList &remarks = {}) {
+    if (password.isEmpty() || password == noPassword) throw Failure(GetMsgHTML(3053), Failure::Html);
+    return Encrypt::mark + GnuPG::encrypt(plain, password, remarks);
+}
+
+std::optional<GnuPG::Opened> open(KavettaM &w, const QByteArray &message, Decrypt::OnFailure onFailure,
+                                  const QString &target = {}) {
+    try {
+        auto opened = GnuPG::decrypt(message, known(w), target);
+        for (QString question = GetMsgHTML(3550); !opened && onFailure == Decrypt::OnFailure::Ask;
+             question = GetMsgHTML(3551)) {
+            const auto entered = prompt(w, question, {}, {400, 100}, QLineEdit::Password, GetMsgText(3054));
+            if (!entered) return {};
+            const BusyCursor busy;
+            opened = GnuPG::decrypt(message, {*entered}, target);
+            if (opened) w.PasswdsOfOthers << *entered;
+        }
+        return opened;
+    } catch (const Failure &failure) {
+        if (onFailure == Decrypt::OnFailure::Ask) messageHtml(w, failure.html);
+        return {};
     }
-    if (values.isEmpty()) return;
-    db.transaction([&] {
-        for (const auto &[column, value] : values)
-            db.run(QString("update %1 set %2=cast(:value as text) where %3=:DBID").arg(kind.table, column, kind.key),
-                   {{"value", value}, {"DBID", DBID}});
-    });
+}
+
+// The numbers that a text names are those of the day when it was encrypted. The remarks name the same objects in the
+// same order, as they are called now. Texts from before there were remarks show what belongs to them.
+QString withPresentNumbers(KavettaM &w, int DBID, const QByteArray &stored, const QString &html) {
+    const QStringList named = ScanForCIDs(html), remarks = GnuPG::remarksOf(messageIn(stored));
+    QSet<int> kept;
+    QHash<int, int> newIDs;
+    for (int i = 0; i < qMin(named.size(), remarks.size()); ++i) {
+        const int id = ScanForCIDs(remarks[i]).value(0).toInt();
+        if (id == 0) continue;  // it didn't come along
+        kept << named[i].toInt();
+        newIDs[named[i].toInt()] = id;
+    }
+    if (remarks.isEmpty()) {
+        static const QRegularExpression link("href=\"cid:[0-9]+\"");
+        const QStringList pictures = ScanForCIDs(QString(html).remove(link));
+        for (const QString &id : named)
+            if (!pictures.contains(id)) kept << id.toInt();
+        Database db(w.DBName);
+        for (const Row &file : db.rows("select binID from binObj where binBelongsToID=:DBID", {{"DBID", DBID}}))
+            kept << file[0].toInt();
+    }
+    return rewriteReferences(keepReferences(tamed(html), kept), newIDs);
 }
 
 }  // namespace
 
-bool Encrypt::EncryptTreeItem(KavettaM &w, int DBID, int IDType, const QString &password) {
-    const Kind &kind = kindOf(IDType), &files = kindOf(Entry::AnyFile);
-    if (IDType == Entry::DatabaseFile || kind.encrypted.isEmpty()) return true;
-    Database db(w.DBName);
-    bool all = true;
-    const auto encryptIt = [&](const Kind &kind, int DBID) {
-        try {
-            encryptRow(db, kind, DBID, password);
-        } catch (const Failure &) {  // the row is as it was; the next ones may be luckier
-            all = false;
-        }
-    };
-    encryptIt(kind, DBID);
-    if (&kind != &files)
-        for (const Row &owned : db.rows("select binID from binObj where binBelongsToID=:DBID", {{"DBID", DBID}}))
-            encryptIt(files, owned[0].toInt());
-    return all;
+QString Encrypt::passwordOf(KavettaM &w, const QByteArray &stored) {
+    const auto opened = isEncrypted(stored) ? open(w, messageIn(stored), Decrypt::OnFailure::Silent) : std::nullopt;
+    return opened ? opened->password : w.PasswdPrivate;
 }
 
-void KVObject::EncryptObj(KavettaM &w, bool ForSharing) {
-    if (!databaseIsOpen(w)) return;
-    if (w.PasswdPrivate == noPassword || w.PasswdPublic == noPassword) return message(w, 3053);
-    const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
-    if (!item) return;
-    if (itemId(item) >= 0 && itemId(item) <= 1000) return message(w, 3022);  // 1000 is the introduction
+QString Encrypt::passwordOf(KavettaM &w, int DBID, int IDType) {
+    const Kind &kind = kindOf(IDType);
+    const QString sql = QString("select %1 from %2 where %3=:DBID").arg(kind.html, kind.table, kind.key);
+    const QByteArray stored = Database(w.DBName).value(sql, {{"DBID", DBID}}).toByteArray();
+    return IDType == Entry::Email && !isEncrypted(stored) ? w.PasswdPublic : passwordOf(w, stored);
+}
 
-    QVector<Object> entries = KVTree::TraverseTreeItem(item);
-    entries << objectOf(item);
-    QSet<int> rewritten;
-    for (const Object &entry : qAsConst(entries)) rewritten << entry.id;
-    if (!letGo(w, rewritten, PagesThat::Write, 3026)) return;  // their next save would undo it
+QByteArray Encrypt::EncryptData(const QByteArray &plain, const QString &password) { return encrypted(plain, password); }
 
-    bool all = true;
-    {
-        const PausedTimers pause(w);
-        const BusyCursor busy;
-        for (const Object &entry : entries)
-            all &= Encrypt::EncryptTreeItem(w, entry.id, entry.type, ForSharing ? w.PasswdPublic : w.PasswdPrivate);
+QString Encrypt::EncryptText(const QString &html, const QString &password) {
+    QStringList remarks;
+    for (const QString &id : ScanForCIDs(html)) remarks << "\"cid:" + id + '"';
+    return QString::fromLatin1(encrypted(html.toUtf8(), password, remarks));
+}
+
+std::optional<QByteArray> Encrypt::changePassword(KavettaM &w, const QByteArray &stored, const QString &password) {
+    const QByteArray message = messageIn(stored);
+    if (GnuPG::decrypt(message, {password})) return stored;
+    const auto plain = Decrypt::DecryptData(w, stored);
+    return plain ? std::optional(encrypted(*plain, password, GnuPG::remarksOf(message))) : std::nullopt;
+}
+
+std::optional<QByteArray> Decrypt::DecryptData(KavettaM &w, const QByteArray &stored, OnFailure onFailure,
+                                               const QString &target) {
+    if (!Encrypt::isEncrypted(stored)) {
+        if (!target.isEmpty()) fillFile(target, stored);
+        return stored;
     }
-    w.KVGui.lstSearchFor->clear();  // it shows texts of before
-    message(w, all ? 3025 : 3023);
+    const auto opened = open(w, messageIn(stored), onFailure, target);
+    return opened ? std::optional(opened->plain) : std::nullopt;
 }
 
-void KavettaM::on_actionEncryptForPersonalUse_triggered(bool) { KVObject::EncryptObj(*this, false); }
-
-void KavettaM::on_actionEncryptForSharing_triggered(bool) { KVObject::EncryptObj(*this, true); }
-
-void KavettaM::on_btnKVSaveEncryptionPasswords_clicked(bool) {
-    if (!databaseIsOpen(*this)) return;
-    const QString own = KVGui.txtPasswdPrivate->text().trimmed(), shared = KVGui.txtPasswdPublic->text().trimmed();
-    if (own.isEmpty() || shared.isEmpty()) return messageHtml(*this, GetMsgText(2980));
-    Database db(DBName);
-    saveSettings(db, "KVEncryption",
-                 {{"PasswdPrivate", passwordVerifier(own)}, {"PasswdPublic", passwordVerifier(shared)}});
-    PasswdPrivate = own;
-    PasswdPublic = shared;
-    messageHtml(*this, GetMsgText(2979));
+std::optional<QString> Decrypt::DecryptText(KavettaM &w, int DBID, const QByteArray &stored, OnFailure onFailure) {
+    const auto plain = DecryptData(w, stored, onFailure);
+    if (!plain) return {};
+    const QString html = QString::fromUtf8(*plain);
+    static const QRegularExpression reference("cid|&#", QRegularExpression::CaseInsensitiveOption);
+    return Encrypt::isEncrypted(stored) && html.contains(reference) ? withPresentNumbers(w, DBID, stored, html) : html;
 }

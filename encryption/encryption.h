@@ -4,37 +4,57 @@
 #include <QString>
 #include <optional>
 
+#include "core/secrets.h"
+
 class KavettaM;
 
 // Stored values can be kept encrypted: the mark "<encrypted>" and the armoured message of GnuPG behind it. The user has
-// two passwords for that, a private one and one for what is shared with others.
+// a private password for that and one for sharing, with which everything goes to others. What came from others opens
+// with theirs. What is saved again keeps the password that opened it.
 namespace Encrypt {
 
-bool isEncrypted(const QByteArray &stored);
-// The password that opens the stored value, for what takes its place: what was encrypted for sharing stays so. For a
-// plain value it is the private one.
+// The password for what takes the place of a stored value; the private one when that is plain.
 QString passwordOf(KavettaM &w, const QByteArray &stored);
-// The marked value, with the private password unless another one is named. Throws when there is none, so that nothing
-// which was to be encrypted is ever stored in the clear.
-QByteArray EncryptData(KavettaM &w, const QByteArray &plain, const QString &password = {});
+// The same for an object, by its text. An email is written for others, so a plain one gets the password for sharing.
+QString passwordOf(KavettaM &w, int DBID, int IDType);
+
+// The marked value. Throws when there is no password, so that nothing which was to be encrypted is ever stored in the
+// clear.
+QByteArray EncryptData(const QByteArray &plain, const QString &password);
+// The same for rich text. The numbers of the objects that it names stay readable, so that a copy, a package or an email
+// can change them without the password.
+QString EncryptText(const QString &html, const QString &password);
 // Encrypts in place what is still plain of an object and of the files that it owns. False when some of it stayed plain.
 bool EncryptTreeItem(KavettaM &w, int DBID, int IDType, const QString &password);
+
+// A stored value that opens with this password from now on. None when the user can't open it himself.
+std::optional<QByteArray> changePassword(KavettaM &w, const QByteArray &stored, const QString &password);
+// Whoever gets an email or a package knows one password, and all that is encrypted in it has to open with that one.
+// Throws when some of it can't.
+void EncryptForOthers(KavettaM &w, int moID);
+void EncryptForOthers(KavettaM &w, const QString &package, const QString &password);
 
 }  // namespace Encrypt
 
 namespace Decrypt {
 
-enum class OnFailure { Tell, Silent };
-// The plain value; a value without the mark as it is; none when neither password opens it.
-std::optional<QByteArray> DecryptData(KavettaM &w, const QByteArray &stored, OnFailure onFailure = OnFailure::Tell);
-// The same with the password of somebody else
-std::optional<QByteArray> DecryptWith(const QByteArray &stored, const QString &password);
+// What to do with a value that none of the known passwords opens. One that the user has entered is known until he
+// quits, so he is asked once for an object and all that it owns.
+enum class OnFailure { Ask, Silent };
 
-// Mails can hold an armoured message, for which the user has to enter the password that its sender chose. Gives the
-// page in it, which shows the files of this mail; the mail as it is when there is no message or the user enters
-// nothing; none when the password doesn't fit.
+// The plain value; a value without the mark as it is; none when it stays closed, and the user knows why. With a target,
+// an empty file, the value goes there.
+std::optional<QByteArray> DecryptData(KavettaM &w, const QByteArray &stored, OnFailure onFailure = OnFailure::Ask,
+                                      const QString &target = {});
+// The text of an object. It may have come from a stranger, who can't know which pictures are the user's: it names those
+// that came with it and no others.
+std::optional<QString> DecryptText(KavettaM &w, int DBID, const QByteArray &stored,
+                                   OnFailure onFailure = OnFailure::Ask);
+
+// Mails of other programs can hold an armoured message. Gives the page in it, which shows the files of this mail, or
+// the mail as it is when it stays closed.
 bool holdsPGPMessage(const QString &HTMLBody);
-std::optional<QString> DecryptPGPMessage(KavettaM &w, int moID, const QString &HTMLBody);
+QString DecryptPGPMessage(KavettaM &w, int moID, const QString &HTMLBody, OnFailure onFailure = OnFailure::Ask);
 
 }  // namespace Decrypt
 

@@ -1,14 +1,32 @@
 #pragma once
 
 #include <QByteArray>
-#include <QString>
+#include <QStringList>
 #include <optional>
 
-// One value through the GnuPG program, with a password. None when anything went wrong, be it that GnuPG is missing or
-// that the password is another one: a value that was cut off never comes out.
+// Values through the GnuPG program, with a password. A Failure tells that GnuPG is missing or could not do its work: a
+// value that was cut off never comes out.
 namespace GnuPG {
 
-std::optional<QByteArray> encrypt(const QByteArray &plain, const QString &password);  // an armoured message
-std::optional<QByteArray> decrypt(const QByteArray &message, const QString &password);
+// An armoured message is a third larger than its value, and more than this would not fit into the database any more.
+constexpr qint64 largestValue = 735'000'000;
+
+// A program that does nothing for so long is stuck, and ended.
+inline int longestPause = 60'000;  // milliseconds
+
+// An armoured message. The remarks stand in it in the clear, each on a line of its own.
+QByteArray encrypt(const QByteArray &plain, const QString &password, const QStringList &remarks = {});
+QStringList remarksOf(const QByteArray &message);
+
+// The value with the first password that fits, and which one that is; none when none does. With a target, an empty
+// file, the value goes there.
+struct Opened {
+    QByteArray plain;
+    QString password;
+};
+std::optional<Opened> decrypt(const QByteArray &message, const QStringList &passwords, const QString &target = {});
+
+// What is too large to be held in memory: the message goes behind what the target holds already.
+void encryptFile(const QString &source, const QString &target, const QString &password, const QStringList &remarks);
 
 }  // namespace GnuPG

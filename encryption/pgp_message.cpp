@@ -4,10 +4,7 @@
 #include "core/html.h"
 #include "core/references.h"
 #include "encryption/encryption.h"
-#include "encryption/gnupg.h"
-#include "lang/texts.h"
 #include "mainwindow/kavettam.h"
-#include "mainwindow/messages.h"
 
 static const QString begin = "-----BEGIN PGP MESSAGE-----", end = "-----END PGP MESSAGE-----";
 
@@ -23,17 +20,12 @@ static QByteArray inLines(const QString &messageHtml) {
 
 bool Decrypt::holdsPGPMessage(const QString &HTMLBody) { return HTMLBody.contains(begin); }
 
-std::optional<QString> Decrypt::DecryptPGPMessage(KavettaM &w, int moID, const QString &HTMLBody) {
+QString Decrypt::DecryptPGPMessage(KavettaM &w, int moID, const QString &HTMLBody, OnFailure onFailure) {
     const int from = HTMLBody.indexOf(begin), to = HTMLBody.indexOf(end);
     if (to <= 0) return HTMLBody;
     const QString message = HTMLBody.mid(from, qMax(0, to + end.size() - from));
-    const auto password = prompt(w, GetMsgText(3055), {}, {400, 100}, QLineEdit::Password, GetMsgText(3054));
-    if (!password) return HTMLBody;
-    const auto plain = GnuPG::decrypt(inLines(message), *password);
-    if (!plain) {
-        messageHtml(w, GetMsgText(3056));
-        return {};
-    }
+    const auto plain = DecryptData(w, Encrypt::mark + inLines(message), onFailure);
+    if (!plain) return HTMLBody;
 
     // The page names its pictures by their numbers in the sender's database. They came along in their order.
     const QString page = QString::fromUtf8(*plain);

@@ -59,12 +59,6 @@ ServerFields imap(const Ui_Kavetta &gui) {
             gui.txtEmailAccountsIMAPPassword};
 }
 
-QVector<QLineEdit *> mainFields(const Ui_Kavetta &gui) {
-    return {gui.txtEmailAccountsNickName,      gui.txtEmailAccountsEmailAddress,  gui.txtEmailAccountsSMTPServer,
-            gui.txtEmailAccountsPOP3Server,    gui.txtEmailAccountsPOP3LoginName, gui.txtEmailAccountsPOP3Password,
-            gui.txtEmailAccountsSMTPLoginName, gui.txtEmailAccountsSMTPPassword};
-}
-
 const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabSetupEmailAccounts,
             .editor = gui.txtEmailAccountsSignature,
@@ -72,6 +66,14 @@ const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
             .save = MailAccount::SaveMailAccount,
             .besides = {gui.cbxEmailAccountsSelectID}};
 });
+
+// Without an account there is nothing to fill in.
+void enable(const Ui_Kavetta &gui, bool isOpen) {
+    for (QWidget *part : std::initializer_list<QWidget *>{
+             gui.txtEmailAccountsNickName, gui.txtEmailAccountsEmailAddress, gui.chkEmailAccountsIsDefault,
+             gui.stabEmailSetup, gui.txtEmailAccountsSignature})
+        part->setEnabled(isOpen);
+}
 
 void fillPage(KavettaM &w, const Account &account) {
     const Ui_Kavetta &gui = w.KVGui;
@@ -81,7 +83,6 @@ void fillPage(KavettaM &w, const Account &account) {
     gui.chkEmailAccountsUseSMTPTLS->setChecked(account.smtpTLS);
     gui.chkEmailAccountsUsePOP3SSL->setChecked(account.pop3SSL);
     (account.usesIMAP() ? gui.btnEmailAccountsIMAPSelect : gui.btnEmailAccountsPOP3Select)->setChecked(true);
-    for (QLineEdit *field : mainFields(gui)) field->setEnabled(true);
     Mail::TogglePOPIMAPUI(w);
     gui.txtEmailAccountsNickName->setText(account.nickName);
     gui.txtEmailAccountsEmailAddress->setText(account.address);
@@ -89,6 +90,7 @@ void fillPage(KavettaM &w, const Account &account) {
     account.usesIMAP() ? imap(gui).show(account.imap) : pop3(gui).show(account.pop3);
     Image::InsertAsResource(w, ScanForCIDs(account.signature), gui.txtEmailAccountsSignature->document());
     gui.txtEmailAccountsSignature->setHtml(tamed(account.signature));
+    enable(gui, account.id > 0);
     setOpenObject(gui.stabSetupEmailAccounts, account.id);
 }
 
@@ -157,16 +159,21 @@ void MailAccount::SaveMailAccount(KavettaM &w) {
                             : gui.txtEmailAccountsSignature->document()->toHtml("utf-8");
     Database db(w.DBName);
     if (!saveAccount(db, account)) throw Failure("This account was deleted meanwhile, so it was not saved.");
-    for (QLineEdit *field : mainFields(gui)) field->setEnabled(false);
-    setOpenObject(gui.stabSetupEmailAccounts, -1);
+    setOpenObject(gui.stabSetupEmailAccounts, account.id);
     DB::ReadInMailAccounts(w);
-    w.statusBar()->showMessage("The account is saved. To change it again, choose it in the list.", 8000);
+    tellSaved(w, account.nickName);
 }
 
 void KavettaM::GetMailAccount() {
     Database db(DBName);
-    if (const auto account = readAccount(db, KVGui.cbxEmailAccountsSelectID->currentData().toInt()))
-        fillPage(*this, *account);
+    fillPage(*this, readAccount(db, KVGui.cbxEmailAccountsSelectID->currentData().toInt()).value_or(Account()));
+}
+
+void MailAccount::showFirst(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    if (!w.DBOpenWentFine || openObject(gui.stabSetupEmailAccounts) > 0) return;
+    gui.cbxEmailAccountsSelectID->setCurrentIndex(0);
+    w.GetMailAccount();
 }
 
 void KavettaM::on_cbxEmailAccountsSelectID_activated(int) {
@@ -190,8 +197,7 @@ void KavettaM::on_btnDeleteMailAccount_clicked(bool) {
     if (id < 0) return message(*this, 3002);
     Database db(DBName);
     removeAccount(db, id);
-    setOpenObject(KVGui.stabSetupEmailAccounts, 0);
-    for (QLineEdit *field : mainFields(KVGui)) field->clear();
+    fillPage(*this, Account());  // not the next one, which a second click would delete, too
     DB::ReadInMailAccounts(*this);
 }
 
@@ -215,18 +221,27 @@ void KavettaM::on_chkEmailAccountsUsePOP3SSL_stateChanged() {
 }
 
 void DB::ReadInMailAccounts(KavettaM &w) {
-    const std::initializer_list<QComboBox *> selectors = {w.KVGui.cbxEmailSender, w.KVGui.cbxEmailAccountsSelectID,
-                                                          w.KVGui.cbxEmailReceiveSelectID, w.KVGui.cbxTIMSender};
+    const Ui_Kavetta &gui = w.KVGui;
+    const int letter = openObject(gui.stabEmailSend);
+    const bool isStored = letter > 0 && !isChanged(w, gui.stabEmailSend);
     const auto accounts =
         Database(w.DBName).rows("select maID, maNickName, maIsDefault, maMailAddress from MailAccounts");
-    for (QComboBox *selector : selectors) {
+    for (QComboBox *selector :
+         {gui.cbxEmailSender, gui.cbxEmailAccountsSelectID, gui.cbxEmailReceiveSelectID, gui.cbxTIMSender}) {
+        const QVariant chosen = selector->currentData();
         selector->clear();
         for (const Row &account : accounts) {
-            const bool empty = account[3].toString().trimmed().isEmpty();
-            const int place = account[2] == "N" ? selector->count() : 0;  // default accounts on top
-            selector->insertItem(place, empty ? "Empty account, remove me" : account[1].toString(), account[0]);
-            selector->setItemData(place, empty ? "nobody@localhost" : account[3], TypeRole);
+            const QString address = account[3].toString().trimmed().toLower();
+            const int place = account[2] == "Y" ? 0 : selector->count();  // default accounts on top
+            selector->insertItem(place, address.isEmpty() ? "Empty account, remove me" : account[1].toString(),
+                                 account[0]);
+            selector->setItemData(place, address.isEmpty() ? "nobody@localhost" : address, TypeRole);
         }
-        selector->setCurrentIndex(0);
+        const int kept = chosen.isValid() ? selector->findData(chosen) : 0;
+        // A letter whose account is gone goes over to no other one by itself.
+        selector->setCurrentIndex(selector == gui.cbxEmailSender && letter > 0 ? kept : qMax(0, kept));
     }
+    const int shown = gui.cbxEmailAccountsSelectID->findData(openObject(gui.stabSetupEmailAccounts));
+    gui.cbxEmailAccountsSelectID->setCurrentIndex(shown);
+    if (isStored) setOpenObject(gui.stabEmailSend, letter);  // a new name of its account changes nothing in it
 }

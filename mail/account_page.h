@@ -2,12 +2,12 @@
 
 class KavettaM;
 
-// The page with the user's mail accounts. An account is open on it from the moment it is chosen or made until it is
-// saved.
+// The page with the user's mail accounts
 namespace MailAccount {
 
 void CreateNewMailAccount(KavettaM &w);  // asks for the address
 void SaveMailAccount(KavettaM &w);       // throws what is wrong with the entries; nothing is stored then
+void showFirst(KavettaM &w);             // for whoever comes to the page when nothing is open on it
 
 }  // namespace MailAccount
 

@@ -65,12 +65,9 @@ bool saveAccount(Database &db, const Account &account) {
             const QString column = "ma" + protocol;
             values << std::pair(column + "Server", server.name) << std::pair(column + "Port", server.port)
                    << std::pair(column + "LoginName", server.login);
-            // What another computer has sealed is empty here, and stays until it is replaced: that one still reads it.
-            const QString stored =
-                db.value("select " + column + "Password from MailAccounts where maID = :id", {{"id", account.id}})
-                    .toString();
-            if (!server.password.isEmpty() || !openPassword(stored).isEmpty())
-                values << std::pair(column + "Password", sealPassword(server.password));
+            const QVariant stored =
+                db.value("select " + column + "Password from MailAccounts where maID = :id", {{"id", account.id}});
+            values << std::pair(column + "Password", sealPassword(server.password, stored.toString()));
         };
         addServer("SMTP", account.smtp);
         addServer("POP3", account.pop3);

@@ -11,8 +11,8 @@ struct MailServer {
     QString login{}, password{};
 };
 
-// A mail account of the user. Its passwords are sealed in the database and readable here; one that was sealed on
-// another computer is empty.
+// A mail account of the user. Its passwords are sealed in the database and readable here; one that was sealed only on
+// other computers is empty.
 struct Account {
     int id = -1;
     QString nickName, address;

@@ -8,6 +8,7 @@
 #include "mail/addresses.h"
 #include "mail/contacts.h"
 #include "mail/mail_pages.h"
+#include "mainwindow/completion.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
@@ -24,7 +25,7 @@ bool offersContacts(const QLineEdit *field) { return field->completer() && field
 
 // Moves what was typed into the list. What is no address stays where it can be corrected.
 bool take(KavettaM &w, QLineEdit *field, QComboBox *box, bool onlyOne = false) {
-    if (Mail::picksContact(field)) return false;
+    if (picksOffered(field)) return false;
     QVector<Address> people = typedAddresses(field->text());
     if (people.isEmpty() && offersContacts(field))
         people = typedAddresses(field->completer()->currentCompletion());  // the first one
@@ -41,10 +42,6 @@ bool take(KavettaM &w, QLineEdit *field, QComboBox *box, bool onlyOne = false) {
 }
 
 }  // namespace
-
-bool Mail::picksContact(const QLineEdit *field) {
-    return offersContacts(field) && field->completer()->popup()->currentIndex().isValid() && field->hasFocus();
-}
 
 void KavettaM::ComboBoxFill(QComboBox *cbxTarget, const QString &rawList) {
     if (rawList.size() < 3) return;
@@ -97,7 +94,6 @@ void KavettaM::on_btnEmailDelSentCc_clicked(bool) {
 }
 
 void KavettaM::on_btnEmailAttach_clicked(bool) {
-    if (openObject(KVGui.stabEmail->currentWidget()) < 0) return message(*this, 3002);
-    KVTree::WhereAmI(*this);
-    ImportFilesDialog();  // below the mail, which owns them
+    const int mail = openObject(KVGui.stabEmailSend);
+    mail > 0 ? ImportFilesDialog(mail) : message(*this, 3002);
 }

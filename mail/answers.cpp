@@ -70,7 +70,7 @@ void Mail::EmailThis(KavettaM &w, QTreeWidgetItem *item) {
     const auto subject =
         prompt(w, GetMsgText(3081), item ? item->text(0) : "", {400, 100}, QLineEdit::Normal, GetMsgText(3080));
     if (!subject || CreateNewEmail(w, *subject, people) < 0) return;
-    w.KVGui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(w, DBID));
+    w.KVGui.tvKavetta->goTo(KVTree::TreeViewNodeSearchByID(w, DBID));
     w.AddAsEmailAttachment();
     Edit::EnforceFontSettings(w, w.KVGui.txtEmailEditor);
     writeOnPage(w, w.KVGui.stabEmailSend);

@@ -1,5 +1,9 @@
 // "Test connection" on the page of a mail account: logs in to its servers with what the page shows.
+#include <QProgressDialog>
 #include <QStatusBar>
+#include <QTimer>
+#include <future>
+#include <thread>
 
 #include "lang/texts.h"
 #include "mail/account_page.h"
@@ -23,14 +27,33 @@ Server serverOf(const QLineEdit *host, const QLineEdit *port, const QLineEdit *l
             password->text().trimmed()};
 }
 
+// Servers can take their time, and the window lives on meanwhile. False when the user doesn't want to wait.
+bool wait(KavettaM &w, const QString &host, const std::function<void()> &test) {
+    std::packaged_task<void()> task(test);
+    std::future<void> result = task.get_future();
+    std::thread(std::move(task)).detach();  // one that nobody waits for ends by its own limits
+    const auto isOver = [&](int milliseconds) {
+        return result.wait_for(std::chrono::milliseconds(milliseconds)) == std::future_status::ready;
+    };
+    if (!isOver(300)) {
+        QProgressDialog waiting(GetMsgText(3301).replace("_Server_", host), GetMsgText(3302), 0, 0, &w);
+        waiting.setWindowTitle(w.ProgramName);
+        QTimer look;
+        look.callOnTimeout([&] {
+            if (isOver(0)) waiting.accept();
+        });
+        look.start(100);
+        if (waiting.exec() != QDialog::Accepted) return false;
+    }
+    result.get();
+    return true;
+}
+
 // Whether the test passed. If not, the user reads the message and what exactly went wrong.
-template <class Test>
-bool passes(KavettaM &w, int failureMessage, Test test) {
+bool passes(KavettaM &w, int failureMessage, const QString &host, const std::function<void()> &test) {
     QString reason;
     try {
-        const BusyCursor busy;
-        test();
-        return true;
+        return wait(w, host, test);
     } catch (const ImapClient::Refused &failure) {
         failureMessage = 3134;
         reason = failure.html;
@@ -44,7 +67,7 @@ bool passes(KavettaM &w, int failureMessage, Test test) {
 }  // namespace
 
 void KavettaM::on_btnTestMailConnection_clicked(bool) {
-    const int tested = openObject(KVGui.stabSetupEmailAccounts);
+    if (openObject(KVGui.stabSetupEmailAccounts) < 0) return message(*this, 3002);
     MailAccount::SaveMailAccount(*this);
     statusBar()->clearMessage();
     message(*this, 3005);
@@ -55,19 +78,16 @@ void KavettaM::on_btnTestMailConnection_clicked(bool) {
             message(*this, 3007);
         }
     }
-    // Saving has closed the account, but whoever tests it goes on with it.
-    QComboBox *accounts = KVGui.cbxEmailAccountsSelectID;
-    if (tested > 0) accounts->setCurrentIndex(accounts->findData(tested));
-    GetMailAccount();
 }
 
 bool KavettaM::TestSMTPConnection() {
-    return passes(*this, 3137, [this] {
-        const Server server = serverOf(KVGui.txtEmailAccountsSMTPServer, KVGui.txtEmailAccountsSMTPPort,
-                                       KVGui.txtEmailAccountsSMTPLoginName, KVGui.txtEmailAccountsSMTPPassword);
-        const bool tls = KVGui.chkEmailAccountsUseSMTPSSL->isChecked();
+    const Server server = serverOf(KVGui.txtEmailAccountsSMTPServer, KVGui.txtEmailAccountsSMTPPort,
+                                   KVGui.txtEmailAccountsSMTPLoginName, KVGui.txtEmailAccountsSMTPPassword);
+    const bool tls = KVGui.chkEmailAccountsUseSMTPSSL->isChecked(),
+               startTls = !tls && KVGui.chkEmailAccountsUseSMTPTLS->isChecked();
+    return passes(*this, 3137, server.host, [=] {
         SmtpClient smtp(server.host, server.port, tls ? LineClient::Tls : LineClient::Plain);
-        if (!tls && KVGui.chkEmailAccountsUseSMTPTLS->isChecked()) {
+        if (startTls) {
             smtp.ehlo();
             if (!smtp.offers("STARTTLS")) throw Failure("The server offers no encryption on this port.");
             smtp.startTls();
@@ -80,9 +100,9 @@ bool KavettaM::TestSMTPConnection() {
 }
 
 bool KavettaM::TestIMAPConnection() {
-    return passes(*this, 3135, [this] {
-        const Server server = serverOf(KVGui.txtEmailAccountsIMAPServer, KVGui.txtEmailAccountsIMAPPort,
-                                       KVGui.txtEmailAccountsIMAPLoginName, KVGui.txtEmailAccountsIMAPPassword);
+    const Server server = serverOf(KVGui.txtEmailAccountsIMAPServer, KVGui.txtEmailAccountsIMAPPort,
+                                   KVGui.txtEmailAccountsIMAPLoginName, KVGui.txtEmailAccountsIMAPPassword);
+    return passes(*this, 3135, server.host, [=] {
         ImapClient imap(server.host, server.port, 15);
         imap.login(server.login, server.password);
         imap.logout();
@@ -90,10 +110,10 @@ bool KavettaM::TestIMAPConnection() {
 }
 
 bool KavettaM::TestPOP3Connection() {
-    return passes(*this, 3136, [this] {
-        const Server server = serverOf(KVGui.txtEmailAccountsPOP3Server, KVGui.txtEmailAccountsPOP3Port,
-                                       KVGui.txtEmailAccountsPOP3LoginName, KVGui.txtEmailAccountsPOP3Password);
-        const bool tls = KVGui.chkEmailAccountsUsePOP3SSL->isChecked();
+    const Server server = serverOf(KVGui.txtEmailAccountsPOP3Server, KVGui.txtEmailAccountsPOP3Port,
+                                   KVGui.txtEmailAccountsPOP3LoginName, KVGui.txtEmailAccountsPOP3Password);
+    const bool tls = KVGui.chkEmailAccountsUsePOP3SSL->isChecked();
+    return passes(*this, 3136, server.host, [=] {
         Pop3Client pop3(server.host, server.port, tls ? LineClient::Tls : LineClient::Plain, 12);
         pop3.login(server.login, server.password);
         pop3.count();

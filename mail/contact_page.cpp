@@ -108,12 +108,11 @@ void Contact::GetContactDataForEdit(KavettaM &w, int DBID) {
     if (!mayLeave(w, gui.tabContacts)) return;
     Database db(w.DBName);
     const auto contact = readContact(db, DBID);
-    const auto notes = contact ? Decrypt::DecryptData(w, contact->Notes) : std::nullopt;
+    const auto notes = contact ? Decrypt::DecryptText(w, DBID, contact->Notes) : std::nullopt;
     fillPage(gui, notes ? *contact : ContactRecord());
     if (notes) {
-        const QString html = QString::fromUtf8(*notes);
-        Image::InsertAsResource(w, ScanForCIDs(html), gui.txtContactsEditor->document());
-        gui.txtContactsEditor->setHtml(tamed(html));
+        Image::InsertAsResource(w, ScanForCIDs(*notes), gui.txtContactsEditor->document());
+        gui.txtContactsEditor->setHtml(tamed(*notes));
     }
     setOpenObject(gui.tabContacts, notes ? DBID : 0);
 }
@@ -169,15 +168,16 @@ void Contact::SaveContact(KavettaM &w) {
         gui.txtContactsNickName->setText(contact.NickName);
     }
     const bool encrypt = gui.chkContactsEncrypt->isChecked();
-    contact.Notes = gui.txtContactsEditor->document()->toHtml("utf-8").toUtf8();
-    if (encrypt) contact.Notes = Encrypt::EncryptData(w, contact.Notes);
+    const QString password = encrypt ? Encrypt::passwordOf(w, contact.DBID, Entry::Contact) : QString(),
+                  notes = gui.txtContactsEditor->document()->toHtml("utf-8");
+    contact.Notes = (encrypt ? Encrypt::EncryptText(notes, password) : notes).toUtf8();
     Database db(w.DBName);
     if (!saveContact(db, contact))
         throw Failure("This contact is no longer in the database, so it was not saved. Make a new one to keep it.");
     setOpenObject(gui.tabContacts, contact.DBID);
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, contact.DBID)) item->setText(0, contact.NickName);
     DB::ReadInMailContacts(w);
-    if (encrypt && !Encrypt::EncryptTreeItem(w, contact.DBID, Entry::Contact, w.PasswdPrivate))
+    if (encrypt && !Encrypt::EncryptTreeItem(w, contact.DBID, Entry::Contact, password))
         message(w, 3023);  // its pictures
 }
 

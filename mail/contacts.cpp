@@ -49,9 +49,9 @@ Values columnsOf(const ContactRecord &contact) {
             {"mcImage", contact.Image}};
 }
 
-QString withoutSeparators(QString name) { return name.remove(',').remove(';'); }
-
 }  // namespace
+
+QString contactName(QString name) { return name.remove(',').remove(';').trimmed(); }
 
 std::optional<ContactRecord> readContact(Database &db, int DBID) { return read(db, "mcID = :key", DBID); }
 
@@ -60,12 +60,12 @@ std::optional<ContactRecord> GetContactByEmailAddress(Database &db, const QStrin
     if (address.isEmpty()) return {};  // as it is for everybody who has only a phone
     // Older databases hold addresses as they were typed.
     auto contact = read(db, "lower(trim(mcMailAddress)) = :key", address);
-    if (contact) contact->NickName = withoutSeparators(contact->NickName);
+    if (contact) contact->NickName = contactName(contact->NickName);
     return contact;
 }
 
 Object AddContact(Database &db, ContactRecord contact, int parent) {
-    const QString name = withoutSeparators(contact.NickName).trimmed();
+    const QString name = contactName(contact.NickName);
     Values columns = columnsOf(contact);
     columns << std::pair("mcBelongsToID", Root::Contacts);
     return addObject(db, parent, Entry::Contact, name, columns);

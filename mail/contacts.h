@@ -23,6 +23,11 @@ std::optional<ContactRecord> readContact(Database &db, int DBID);
 // Finds the address in any case. The nick name comes without the separators of address lists.
 std::optional<ContactRecord> GetContactByEmailAddress(Database &db, const QString &EmailAddress);
 
+// The name as it is stored: commas and semicolons separate people in lists.
+QString contactName(QString name);
+// The notes of a contact that was made when a mail came
+inline const QByteArray autoAdded = "Auto added by Kavetta during receive of email, remove if unwanted.";
+
 // Stores a new contact, below the contacts' root unless told. Whoever wants no second one for an address looks first.
 Object AddContact(Database &db, ContactRecord contact, int parent = Root::Contacts);
 bool saveContact(Database &db, ContactRecord contact);  // false when there is no such contact any more

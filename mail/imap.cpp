@@ -27,6 +27,7 @@ ImapClient::ImapClient(const QString &host, int port, int seconds) : connection(
 }
 
 void ImapClient::login(const QString &name, const QString &password) {
+    if (password.isEmpty()) throw Refused(passwordMissing);
     const QByteArray secret = password.toUtf8();
     const Answer answer = run("LOGIN", {name.toUtf8(), secret}, {secret, quoted(secret)});
     if (!answer.ok) throw Refused("The IMAP login was refused. " + serverWords(answer.words, {secret, quoted(secret)}));
@@ -69,13 +70,9 @@ QHash<uint, QByteArray> ImapClient::fetchHeader(const QByteArray &name) {
     return headers;
 }
 
-void ImapClient::close() noexcept { takeLeave("CLOSE"); }
-
-void ImapClient::logout() noexcept { takeLeave("LOGOUT"); }
-
-void ImapClient::takeLeave(const QByteArray &command) noexcept {
+void ImapClient::logout() noexcept {
     try {
-        if (isOpen()) run(command);
+        if (isOpen()) run("LOGOUT");
     } catch (const Failure &) {
     }
 }

@@ -33,8 +33,8 @@ public:
     QByteArray fetch(uint uid, const QByteArray &item = "RFC822");  // the whole mail, which then counts as seen
     QHash<uint, QByteArray> fetchHeader(const QByteArray &name);    // "Message-ID: ..." of all mails, by UID
 
-    // What was done before stays done, even if the server doesn't answer any more.
-    void close() noexcept;  // the selected folder
+    // What was done before stays done, even if the server doesn't answer any more. The selected folder is not closed
+    // before, as that removes the mails which other programs have marked as deleted.
     void logout() noexcept;
 
 private:
@@ -50,7 +50,6 @@ private:
     };
     Answer run(const QByteArray &command, const QVector<QByteArray> &arguments = {},
                const QList<QByteArray> &secrets = {});
-    void takeLeave(const QByteArray &command) noexcept;
     static Answer expectOk(const Answer &answer);
     Line readLine();
     static std::optional<QByteArray> contentOf(const Line &line);

@@ -18,6 +18,7 @@ LineClient::LineClient(const QString &host, int port, Security security, int sec
     socket.connectToHost(host, quint16(port));
     if (!socket.waitForConnected(seconds * 1000))
         lost(QString("No connection to %1: %2").arg(server, socket.errorString()));
+    beginAnswer();
     if (security == Tls) encrypt();
 }
 
@@ -39,18 +40,24 @@ void LineClient::encrypt() {
     lost(server + " did not answer. Check port and encryption.");
 }
 
+void LineClient::beginAnswer() {
+    sinceAsked.start();
+    answered = lines = 0;
+}
+
 void LineClient::write(const QByteArray &data) {
     const int piece = 64 * 1024;
+    beginAnswer();
     for (int at = 0; at < data.size(); at += piece) {
         socket.write(data.constData() + at, qMin(piece, data.size() - at));
         while (socket.bytesToWrite() > 0 || socket.encryptedBytesToWrite() > 0)
-            if (!socket.waitForBytesWritten(seconds * 1000))
+            if (sinceAsked.hasExpired(5000 * seconds + at) || !socket.waitForBytesWritten(seconds * 1000))
                 lost(server + (isOpen() ? " takes no more data." : " closed the connection."));
     }
+    beginAnswer();
 }
 
 QByteArray LineClient::readLine(int limit) {
-    const QDeadlineTimer deadline(seconds * 1000);
     int searched = used;
     for (;;) {
         const int end = received.indexOf('\n', searched);
@@ -59,20 +66,20 @@ QByteArray LineClient::readLine(int limit) {
             const int size = end - used - (end > used && received.at(end - 1) == '\r' ? 1 : 0);
             const QByteArray line = received.mid(used, size);
             used = end + 1;
+            ++lines;
+            checkSize();
             return line;
         }
         searched = received.size() - used;
-        receive(deadline);
+        receive();
     }
 }
 
 QByteArray LineClient::read(int count) {
+    if (count > mostOfAnswer - answered) lost(server + " sends more than a mail can hold.");
     QByteArray data;
     while (data.size() < count) {
-        // A slow server has the whole time for each of these pieces, a silent one ends soon.
-        const int wanted = qMin(count - data.size(), 16 * 1024);
-        const QDeadlineTimer deadline(seconds * 1000);
-        while (received.size() - used < wanted) receive(deadline);
+        if (used == received.size()) receive();
         const int taken = qMin(count - data.size(), received.size() - used);
         data.append(received.constData() + used, taken);
         used += taken;
@@ -81,16 +88,26 @@ QByteArray LineClient::read(int count) {
 }
 
 // Waits for more, which is added to what is there; that then begins at 0.
-void LineClient::receive(const QDeadlineTimer &deadline) {
+void LineClient::receive() {
     received.remove(0, used);
     used = 0;
-    if (!socket.bytesAvailable() && !socket.waitForReadyRead(int(deadline.remainingTime()))) {
-        // A server that closes the connection may have said something before.
-        if (!socket.bytesAvailable())
-            lost(server + (isOpen() ? " did not answer. Check port and encryption." : " closed the connection."));
+    const qint64 silence = 1000 * seconds, left = 5 * silence + answered - sinceAsked.elapsed();
+    const int longest = int(qBound(qint64(0), left, silence));
+    // A server that closes the connection may have said something before.
+    if (!socket.bytesAvailable() && !socket.waitForReadyRead(longest) && !socket.bytesAvailable()) {
+        if (!isOpen()) lost(server + " closed the connection.");
+        lost(server + (longest < silence ? " answers too slowly." : " did not answer. Check port and encryption."));
     }
-    received += socket.readAll();
-    if (deadline.hasExpired()) lost(server + " answers too slowly.");
+    if (left <= 0) lost(server + " answers too slowly.");
+    const QByteArray more = socket.readAll();
+    received += more;
+    answered += more.size();
+    checkSize();
+}
+
+void LineClient::checkSize() {
+    // Millions of short lines take more memory than they bring.
+    if (answered + 64 * lines > mostOfAnswer) lost(server + " sends more than a mail can hold.");
 }
 
 void LineClient::lost(const QString &reason) {

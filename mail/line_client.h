@@ -1,25 +1,27 @@
 #pragma once
 
-#include <QDeadlineTimer>
+#include <QElapsedTimer>
 #include <QSslSocket>
 
 #include "core/failure.h"
 
 // A connection to a mail server that is spoken to in lines: what SMTP, IMAP and POP3 have in common.
 //
-// Every wait ends: a server that is silent for `seconds` counts as lost. A lost connection is closed and thrown as a
-// Failure; its sentence begins with what matters, since status texts show the first words only. The server's
-// certificate and name are always checked.
+// Every wait ends: a server that is silent for `seconds` counts as lost, and so does one whose whole answer takes five
+// times that without bringing at least 1 KB a second, or brings more than anybody could mean to say. A lost connection
+// is closed and thrown as a Failure; its sentence begins with what matters, since status texts show the first words
+// only. The server's certificate and name are always checked.
 class LineClient {
 public:
     enum Security { Plain, Tls };
+    static const int mostOfAnswer = 256 * 1024 * 1024;  // the largest mail, as it comes
     LineClient(const QString &host, int port, Security security, int seconds);
 
     void startTls();  // when the server has agreed to it
     bool isEncrypted() const { return socket.isEncrypted(); }
     bool isOpen() const { return socket.state() == QAbstractSocket::ConnectedState; }
 
-    void write(const QByteArray &data);
+    void write(const QByteArray &data);  // what comes afterwards is the answer to it
     void writeLine(const QByteArray &line) { write(line + "\r\n"); }
     QByteArray readLine(int limit = 64 * 1024);  // without its end; a longer one ends the connection
     QByteArray read(int count);
@@ -32,13 +34,20 @@ public:
 
 private:
     void encrypt();
-    void receive(const QDeadlineTimer &deadline);
+    void beginAnswer();
+    void receive();
+    void checkSize();
 
     const QString host;
     QSslSocket socket;
     QByteArray received;
     int used = 0;  // that much of it has been read
+    QElapsedTimer sinceAsked;
+    qint64 answered = 0, lines = 0;  // bytes and lines of the answer that goes on
 };
+
+// For a login: some servers lock an account after a few empty passwords.
+inline const char *const passwordMissing = "The password of this account is missing.";
 
 // What a server says, for a message to the user: readable, on one line. Servers may repeat what they were sent, so the
 // words are left out when they hold one of the secrets.

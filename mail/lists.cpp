@@ -4,10 +4,12 @@
 #include "core/database.h"
 #include "core/kinds.h"
 #include "lang/texts.h"
+#include "mail/account_page.h"
 #include "mail/mail_pages.h"
 #include "mail/mails.h"
 #include "mail/message.h"
 #include "mail/outgoing.h"
+#include "mainwindow/completion.h"
 #include "mainwindow/kavettam.h"
 #include "tree/objects.h"
 #include "tree/removal.h"
@@ -80,10 +82,21 @@ void open(KavettaM &w, const QTreeWidget *view) {
     const int DBID = objectOf(view);
     QTreeWidgetItem *item = DBID > 0 ? KVTree::TreeViewNodeSearchByID(w, DBID) : nullptr;
     if (!item) return;
-    w.KVGui.tvKavetta->setCurrentItem(item);
+    w.KVGui.tvKavetta->goTo(item);
     KVObject::GetDataForViewOrPlay(w, itemType(item), DBID);
     w.KVGui.txtEmailViewer->setFocus();  // so that the arrow keys turn the pages
 }
+
+// Rows of what was deleted go alone: the user is at work in the list.
+void dropDeleted(KavettaM &w) {
+    for (QTreeWidget *view : {w.KVGui.tvInbox, w.KVGui.tvOutbox}) {
+        QVector<QTreeWidgetItem *> gone;
+        for (QTreeWidgetItemIterator row(view); *row; ++row)
+            if (itemId(*row) > 0 && !w.KVGui.tvKavetta->find(itemId(*row))) gone << *row;
+        qDeleteAll(gone);
+    }
+}
+const ShowsAll mails(Entry::Email, dropDeleted), timeItems(Entry::TimeItem, dropDeleted);
 
 using Found = QList<QPersistentModelIndex>;  // rows that go leave an invalid one
 
@@ -160,7 +173,7 @@ void Mail::connectPages(KavettaM &w) {
     gui.txtEmailSendCc->setToolTip(
         QString("To hide the recipients from each other, add %1 here.").arg(HiddenRecipients));
     QObject::connect(gui.txtEmailViewForward, &QLineEdit::returnPressed, gui.btnEmailViewForward, [&w] {
-        if (!picksContact(w.KVGui.txtEmailViewForward)) w.KVGui.btnEmailViewForward->click();
+        if (!picksOffered(w.KVGui.txtEmailViewForward)) w.KVGui.btnEmailViewForward->click();
     });
     for (QTreeWidget *view : {gui.tvInbox, gui.tvOutbox}) {
         QObject::connect(view, &QTreeWidget::itemExpanded, openOnlyChildren);
@@ -169,6 +182,10 @@ void Mail::connectPages(KavettaM &w) {
     }
     for (QTabWidget *tabs : {gui.stabEmail, gui.tabMainR})
         QObject::connect(tabs, &QTabWidget::currentChanged, &w, [&w] { guard(w, [&] { fillShown(w); }); });
+    for (QTabWidget *tabs : {gui.stabSetup, gui.tabMainR})
+        QObject::connect(tabs, &QTabWidget::currentChanged, &w, [&w] {
+            if (w.KVGui.stabSetupEmailAccounts->isVisible()) guard(w, [&] { MailAccount::showFirst(w); });
+        });
 }
 
 void KavettaM::on_btnEmailInboxShowAll_clicked(bool) { Mail::ShowInbox(*this, Mail::Show::AllMonth); }
@@ -210,9 +227,8 @@ void KavettaM::on_btnEmailInboxDelete_clicked(bool) {
     const int DBID = objectOf(KVGui.tvInbox);
     QTreeWidgetItem *item = DBID > 0 ? KVTree::TreeViewNodeSearchByID(*this, DBID) : nullptr;
     if (!item) return;
-    KVGui.tvKavetta->setCurrentItem(item);
+    KVGui.tvKavetta->goTo(item);
     KVObject::DeleteObj(*this);
-    if (!KVTree::TreeViewNodeSearchByID(*this, DBID)) delete KVGui.tvInbox->currentItem();
 }
 
 void KavettaM::on_actionConvertToFriendlyName_triggered(bool) {

@@ -7,15 +7,15 @@
 #include "mail/addresses.h"
 
 class KavettaM;
-class QLineEdit;
 class QTreeWidgetItem;
 
 // The mail pages of the window: writing, reading, answering and the two lists. The records are in mail/mails.h.
 namespace Mail {
 
 // Writing: the page holds one stored mail. All of these leave it alone when the user cancels or the mail can't be read.
-// Gives its identifier, or -1.
-int CreateNewEmail(KavettaM &w, std::optional<QString> subject = {}, const QVector<Address> &to = {});
+// Gives its identifier, or -1. It hangs below the parent, or else where new things go.
+int CreateNewEmail(KavettaM &w, std::optional<QString> subject = {}, const QVector<Address> &to = {},
+                   std::optional<int> parent = {});
 // With AppendMode the text comes behind the one that is there; otherwise this is the mail that is written from now on.
 bool GetMailDataForEdit(KavettaM &w, int DBID, bool AppendMode);
 struct Saved {
@@ -23,16 +23,12 @@ struct Saved {
     QString subject;
 };
 std::optional<Saved> SaveEmail(KavettaM &w);  // with a contact for everybody it goes to
-void keep(KavettaM &w);                       // stores it as it is, also when there is nobody to send it to
 
 // Reading
 bool GetMailDataForView(KavettaM &w, int DBID);
 QString GetMailDataOnly(KavettaM &w, int DBID);  // its text as HTML
 void GetImagesForEmail(KavettaM &w);             // those that lie on web servers, for the mail that is shown
 QImage placeHolderImage();                       // stands for them until then
-
-// Whether the Return key picks a contact that the field offers: then it is told once more, with that one.
-bool picksContact(const QLineEdit *field);
 
 // Answering: a copy of the mail with all its files, which the user goes on to write
 int answer(KavettaM &w, int DBID, int parent, const QString &to, const QString &cc);  // its identifier, or -1
@@ -43,6 +39,10 @@ void EmailThis(KavettaM &w, QTreeWidgetItem *item);  // an object of the tree, t
 // Sending and receiving: programs of their own do it, and the window looks every few seconds how far they are.
 void SendMail(KavettaM &w, int DBID);
 void ReceiveMail(KavettaM &w);
+// After a crash they may still be at work, or have ended without the window. They are followed like others.
+void findReceiving(KavettaM &w);  // before the tree is read
+void followReceiving(KavettaM &w);
+void followSending(KavettaM &w);  // once the tree is up to date
 
 // The lists
 enum class Show { AllMonth, ToDay, DateSelected };

@@ -48,7 +48,8 @@ QVector<ListedMail> listMails(Database &db, const MailList &list) {
 
 QVector<ListedMail> listTimeItems(Database &db, const MailList &list) {
     if (list.box == MailList::Outbox)
-        return listed(db, list, "timID, timProjectName, timReceivedByID", "TIMObj", "timDateSend");
+        return listed(db, list, "timID, timProjectName, timReceivedByID", "TIMObj", "timDateSend",
+                      " and timToList like '%@%'");
     // Those that the user has planned for himself were received from nobody.
     return listed(db, list, "timID, timProjectName, timSendByID", "TIMObj", "timDateReceived",
                   " and trim(timSendByID)!=''");

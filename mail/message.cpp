@@ -44,15 +44,6 @@ QString readable(const QByteArray &bytes) {
     return QTextCodec::codecForName("windows-1252")->toUnicode(bytes);
 }
 
-QString decoded(const QByteArray &bytes, const QByteArray &charset) {
-    // Many programs write one of these names, whatever the text holds.
-    static const QSet<QByteArray> unsure = {"", "us-ascii", "ascii", "utf-8", "utf8", "unicode"};
-    const auto isControl = [](char c) { return uchar(c) >= 0x80 && uchar(c) < 0xa0; };
-    const bool isNoLatin = charset == "iso-8859-1" && std::any_of(bytes.begin(), bytes.end(), isControl);
-    const QTextCodec *codec = unsure.contains(charset) || isNoLatin ? nullptr : QTextCodec::codecForName(charset);
-    return codec ? codec->toUnicode(bytes) : readable(bytes);
-}
-
 // What `write` puts into a stream
 template <class Write>
 QByteArray written(Write write) {
@@ -197,9 +188,7 @@ private:
 
         const QByteArray content = contentOf(part);
         const char *charset = g_mime_object_get_content_type_parameter(part, "charset");
-        const auto text = [&] {
-            return decoded(content, QByteArray(charset).trimmed().toLower()).replace("\r\n", "\n").remove(QChar(0));
-        };
+        const auto text = [&] { return decodeText(content, charset).replace("\r\n", "\n").remove(QChar(0)); };
         if (!name.isEmpty() || (!isText && !isCalendar) || (isCalendar && depth > 0)) {
             const Attachment file{name.isEmpty() ? nameFor(type) : name, type, contentID(part), content};
             static const QSet<QString> extensions = {"ics", "ifb", "vcs"};
@@ -266,6 +255,16 @@ Address senderOf(GMimeObject *mail, const QString &from) {
 }
 
 }  // namespace
+
+QString decodeText(const QByteArray &bytes, const QByteArray &charset) {
+    const QByteArray name = charset.trimmed().toLower();
+    // Many programs write one of these names, whatever the text holds.
+    static const QSet<QByteArray> unsure = {"", "us-ascii", "ascii", "utf-8", "utf8", "unicode"};
+    const auto isControl = [](char c) { return uchar(c) >= 0x80 && uchar(c) < 0xa0; };
+    const bool isNoLatin = name == "iso-8859-1" && std::any_of(bytes.begin(), bytes.end(), isControl);
+    const QTextCodec *codec = unsure.contains(name) || isNoLatin ? nullptr : QTextCodec::codecForName(name);
+    return codec ? codec->toUnicode(bytes) : readable(bytes);
+}
 
 QString decodeHeader(const QString &text) {
     if (!text.contains("=?")) return text;

@@ -12,6 +12,9 @@
 // "=?utf-8?B?w4RwZmVs?=" -> "Äpfel", as the headers of mails carry names and subjects in other alphabets
 QString decodeHeader(const QString &text);
 
+// Text from outside, in whatever letters it says or doesn't say it is
+QString decodeText(const QByteArray &bytes, const QByteArray &charset = {});
+
 // The people in a header, also those in groups. Encoded names stay so: what they hide is no part of a list.
 QVector<Address> readMailboxes(const QString &header);
 

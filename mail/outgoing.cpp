@@ -1,6 +1,7 @@
 #include "mail/outgoing.h"
 
 #include <QDateTime>
+#include <QLocale>
 #include <QRegularExpression>
 #include <chrono>
 
@@ -62,7 +63,7 @@ QString messageID(int moID, const QString &sender) {
     const int fraction = int(now % 1000000);
     return QString("<KavettaMail_%1_%2%3@%4>")
         .arg(moID)
-        .arg(QDateTime::fromSecsSinceEpoch(now / 1000000).toString("yyyyMMddHHmmss"),
+        .arg(QLocale::c().toString(QDateTime::fromSecsSinceEpoch(now / 1000000), "yyyyMMddHHmmss"),
              fraction ? QString("%1").arg(fraction, 6, 10, QChar('0')) : QString(), encodedDomain(parts[1]));
 }
 
@@ -86,6 +87,13 @@ QString mediaType(const QString &format) {
     return match.hasMatch() ? match.captured(1) + '/' + match.captured(2) : QString("application/octet-stream");
 }
 
+// Other calendar programs offer their buttons for an invitation only when its part tells the method, too.
+QString calendarType(const QByteArray &calendar) {
+    static const QRegularExpression line("^METHOD:([A-Z]+)\\s*$", QRegularExpression::MultilineOption);
+    const QString method = line.match(QString::fromUtf8(calendar)).captured(1);
+    return "text/calendar; charset=utf-8" + (method.isEmpty() ? QString() : "; method=" + method);
+}
+
 bool isShownImage(const QString &type) {
     return QString(".bmp.gif.jpg.jpeg.png.tif.tiff").contains(type.section('/', 1));
 }
@@ -99,7 +107,8 @@ void attachFiles(Database &db, int moID, const QStringList &shown, MimePart &mai
         const QString ending = "._kvpackage";
         if (type == "kavetta/package" && !name.endsWith(ending)) name += ending;
         if (!shown.contains(row[0].toString()) || !isShownImage(type))
-            mail.parts << filePart(type, row[3].toByteArray(), name);
+            mail.parts << filePart(type == "text/calendar" ? calendarType(row[3].toByteArray()) : type,
+                                   row[3].toByteArray(), name);
     }
     for (const QString &id : shown) {
         const Row row = db.row(QString(columns) + "binID = :id limit 1", {{"id", id}});

@@ -7,38 +7,71 @@ Pop3Client::Pop3Client(const QString &host, int port, LineClient::Security secur
 }
 
 void Pop3Client::login(const QString &name, const QString &password) {
+    if (password.isEmpty()) throw Refused(passwordMissing);
     run("USER " + name.toUtf8());
     run("PASS " + password.toUtf8(), password.toUtf8());
 }
 
-int Pop3Client::count() { return run("STAT").split(' ').value(0).toInt(); }
+int Pop3Client::count() {
+    const int most = 1'000'000;  // whatever the server says
+    return qBound(0, run("STAT").split(' ').value(0).toInt(), most);
+}
 
 QHash<int, QByteArray> Pop3Client::uniqueNames() {
-    QHash<int, QByteArray> names;
+    sizes = list("LIST");
+    return list("UIDL");
+}
+
+QHash<int, QByteArray> Pop3Client::list(const QByteArray &command) {
+    QHash<int, QByteArray> values;
     try {
-        run("UIDL");
+        run(command);
     } catch (const Refused &) {
-        return names;
+        return values;
     }
     for (;;) {
         const QByteArray line = connection.readLine();
-        if (line == ".") return names;
+        if (line == ".") return values;
         const int blank = line.indexOf(' ');
-        names[line.left(blank).toInt()] = line.mid(blank + 1);
+        values[line.left(blank).toInt()] = line.mid(blank + 1);
     }
 }
 
 Pop3Client::Mail Pop3Client::fetch(int number) {
-    const int lineLimit = 32768 - 2, longest = 512 * 1024 * 1024;
-    run("RETR " + QByteArray::number(number));
+    const auto size = sizes.constFind(number);
+    return read("RETR " + QByteArray::number(number), size == sizes.cend() ? INT_MAX : size->toInt());
+}
+
+QByteArray Pop3Client::header(int number) {
+    try {
+        return read("TOP " + QByteArray::number(number) + " 0", 0).text;
+    } catch (const Refused &) {
+        return fetch(number).text;
+    }
+}
+
+// A line "." ends a text. Some servers send one of the mail itself in the same way, and then go on with the mail: when
+// less came than the server has told, only its answer to another command tells the end.
+Pop3Client::Mail Pop3Client::read(const QByteArray &command, int size) {
+    const int lineLimit = 32768 - 2;
+    run(command);
     Mail mail;
+    qint64 received = 0;
+    bool mayBeOver = false, asked = false;
     for (;;) {
-        QByteArray line = connection.readLine(longest);
-        if (line == ".") return mail;
-        if (line.size() > lineLimit) mail.isWhole = false;
-        if (!mail.isWhole) continue;
+        QByteArray line = connection.readLine(LineClient::mostOfAnswer);
+        if (mayBeOver && (line.startsWith("+OK") || line.startsWith("-ERR"))) return mail;
+        if (mayBeOver) mail.text += ".\n";
+        mayBeOver = line == ".";
+        if (mayBeOver) {
+            if (!asked && received >= size) return mail;
+            if (!std::exchange(asked, true)) connection.writeLine("NOOP");
+            continue;
+        }
         if (line.startsWith('.')) line.remove(0, 1);
-        mail.text += line + '\n';
+        received += line.size() + 2;
+        if (line.size() > lineLimit) mail.isWhole = false;
+        if (mail.isWhole) mail.text += line + '\n';
     }
 }
 

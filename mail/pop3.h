@@ -29,12 +29,16 @@ public:
         bool isWhole = true;  // otherwise it holds a line above the limit, and the text is what stands before that
     };
     Mail fetch(int number);
+    QByteArray header(int number);  // more than that from servers that can't give it alone
 
     void remove(int number);  // when the session ends
     void quit();
 
 private:
+    QHash<int, QByteArray> list(const QByteArray &command);  // what it tells of each mail; nothing when it is refused
+    Mail read(const QByteArray &command, int size);
     QByteArray run(const QByteArray &command, const QByteArray &secret = {});
 
     LineClient connection;
+    QHash<int, QByteArray> sizes;
 };

@@ -3,6 +3,7 @@
 #include <QFuture>
 #include <QtConcurrent>
 
+#include "core/background.h"
 #include "core/schema.h"
 #include "mail/accounts.h"
 #include "mail/imap.h"
@@ -29,6 +30,12 @@ const char *const connectionLost = "The connection was lost. The other emails co
 QString errorOf(const QString &from) {
     return "ERROR in message from " + (from.isEmpty() ? "an unknown sender" : from) +
            ": \n\tAsk the sender to resend in plain text or a suppored HTML format.";
+}
+
+// Tells one mail from another, also those without a Message-ID.
+QString identityOf(const Message &mail) {
+    if (!mail.messageID.isEmpty()) return mail.messageID;
+    return mail.sender.address + ' ' + mail.date.toUTC().toString(Qt::ISODate) + ' ' + mail.subject;
 }
 
 const QString failed = " failed";  // at the end of the keys of mails that could not be received
@@ -114,11 +121,7 @@ void Run::receiveIMAP() {
         add(i + 1, key, source);
     }
     finish();
-    try {
-        imap.close();
-        imap.logout();
-    } catch (const Failure &) {  // all is stored
-    }
+    imap.logout();
 }
 
 void Run::receivePOP3() {
@@ -131,21 +134,33 @@ void Run::receivePOP3() {
         throw Failure(loginRefused);
     }
     begin(messages);
-    // Mails that are stored already were left on the server by a run that was ended before it could delete them.
     const QHash<int, QByteArray> names = pop3.uniqueNames();
     const auto key = [&](int number) { return keyOf("pop3 " + names.value(number)); };
+    // Mails that are stored already were left on the server by a run that was ended before it could delete them. Some
+    // servers give their names to new mails, though.
+    const Values ofPOP3 = {{"size", keyOf("pop3 ").size()}, {"name", keyOf("pop3 ")}, {"failed", failed}};
+    const QString leftBehind =
+        "from MsgIDs where substr(kvMsgID, 1, :size) = :name and kvMsgID not like '%' || :failed";
+    QHash<QString, QString> identities;
+    for (const Row &row : db.rows("select kvMsgID, MessgeID " + leftBehind, ofPOP3))
+        identities[row[0].toString()] = row[1].toString();
+    const auto isStored = [&](int number) {
+        const auto identity = identities.constFind(key(number));
+        return names.contains(number) && identity != identities.cend() &&
+               *identity == identityOf(readMessage(pop3.header(number)));
+    };
     QVector<int> numbers(count);
     std::iota(numbers.begin(), numbers.end(), 1);
     for (int number : qAsConst(numbers)) listed << key(number);
     std::stable_partition(numbers.begin(), numbers.end(), [&](int number) { return isNew(key(number)); });
     for (int i = 0; i < count && pop3.isOpen(); ++i) {
         const int number = numbers[i];
-        if (names.contains(number) && known.contains(key(number))) {
-            stored << number;
-            continue;
-        }
         Pop3Client::Mail mail;
         try {
+            if (isStored(number)) {
+                stored << number;
+                continue;
+            }
             mail = pop3.fetch(number);
         } catch (const Failure &) {
             isWhole = pop3.isOpen();
@@ -161,8 +176,7 @@ void Run::receivePOP3() {
     try {
         for (int number : qAsConst(stored)) pop3.remove(number);
         pop3.quit();
-        db.run("delete from MsgIDs where substr(kvMsgID, 1, :size) = :name and kvMsgID not like '%' || :failed",
-               {{"size", keyOf("pop3 ").size()}, {"name", keyOf("pop3 ")}, {"failed", failed}});
+        db.run("delete " + leftBehind, ofPOP3);
     } catch (const Failure &) {  // all is stored
     }
 }
@@ -213,9 +227,11 @@ void Run::add(int number, const QString &key, const QByteArray &source) {
     if (sinceStored.hasExpired(250) || waitingBytes > 16 * 1024 * 1024) store();
 }
 
-// The mail is tried again by each run; one item in the tree tells of it.
+// The mail is tried again by each run; one item in the tree tells of it. When hundreds fail, it is not for what they
+// hold.
 void Run::fail(const QString &key, const QString &text) {
-    if (isNew(key)) unreceived[key + failed] = inbox.addError(text);
+    const QString name = key + failed;
+    if (isNew(key) && !unreceived.contains(name) && unreceived.size() < 100) unreceived[name] = inbox.addError(text);
 }
 
 void Run::store() {
@@ -258,7 +274,8 @@ void Run::write(const Fetched &fetched) {
     setStatus(db, QString("Got email  %1 of %2 : ").arg(fetched.number).arg(count) + withoutMarkers(mail.subject));
     const int moID = inbox.store(mail);
     const QString &id = mail.message.messageID;
-    db.insert("MsgIDs", {{"moID", moID}, {"kvMsgID", fetched.key}, {"MessgeID", id}});
+    db.insert("MsgIDs",
+              {{"moID", moID}, {"kvMsgID", fetched.key}, {"MessgeID", usesPOP3 ? identityOf(mail.message) : id}});
     if (usesPOP3) db.insert("MsgIDs", {{"moID", moID}, {"kvMsgID", keyOf(id.toLower())}, {"MessgeID", id}});
     if (!isNew(fetched.key)) db.run("delete from MsgIDs where kvMsgID = :key", {{"key", fetched.key + failed}});
 }
@@ -292,6 +309,7 @@ QString receive(Database &db, const QString &maID) {
 
 extern "C" Q_DECL_EXPORT void ReceiveEmailData(const QString &DBName, const QString &maID) {
     Database db(DBName);
+    const auto lock = lockDatabase(DBName, "Taskrecv");
     db.run("pragma busy_timeout = 30000");  // the window may be busy with it
     QString end;
     try {

@@ -14,10 +14,11 @@
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/paths.h"
+#include "core/secrets.h"
 #include "core/track_tags.h"
-#include "core/zone.h"
 #include "mail/attachments.h"
 #include "mail/contacts.h"
+#include "mail/received_items.h"
 
 namespace {
 
@@ -76,21 +77,6 @@ QString GetFromNickName(const Address &sender) {
     if (name.indexOf('@') > 0) name = name.section('@', 0, 0).remove(',').replace('.', ' ');
     name = name.trimmed();
     return name.isEmpty() ? sender.address : name;
-}
-
-QString iconOf(const QString &FormatData) {
-    static const std::pair<const char *, const char *> icons[] = {
-        {",aac", "_media-audio.png"}, {",doc", "_msword.png"},        {",flac", "_media-audio.png"},
-        {",gif", "_images.png"},      {",ics", "_tim.png"},           {",ifb", "_tim.png"},
-        {",jpg", "_images.png"},      {",mp3", "_media-audio.png"},   {",mp4", "_media-video.png"},
-        {",odt", "_msword.png"},      {",ods", "_msexcel.png"},       {",ogg", "_media-audio.png"},
-        {",pdf", "_pdf.png"},         {",png", "_images.png"},        {",ppt", "_mspowerpoint.png"},
-        {",tif", "_images.png"},      {",vcs", "_tim.png"},           {",xls", "_msexcel.png"},
-        {",zip", "_archive.png"},     {",_kvpackage", "Kavetta.png"},
-    };
-    for (const auto &[part, icon] : icons)
-        if (FormatData.contains(part)) return icon;
-    return {};
 }
 
 }  // namespace
@@ -153,53 +139,19 @@ Received::Mail Received::prepare(const QByteArray &source, const Font &font) {
     mail.size = mail.TextBody.size() + mail.HTMLBody.size();
     mail.HTMLBody = mail.HTMLBody.trimmed();
     const bool isText = mail.HTMLBody.size() < 25 && mail.TextBody.size() > 1;
-    if (!isText) mail.HTMLBody = ApplyFontReplacement(mail.HTMLBody, font);
+    const bool isEncrypted = Encrypt::isEncrypted(mail.HTMLBody.toUtf8());  // and opens only as it came
+    if (!isText && !isEncrypted) mail.HTMLBody = ApplyFontReplacement(mail.HTMLBody, font);
     return mail;
 }
 
 Received::Inbox::Inbox(Database &db, const QString &address)
-    : db(db), address(address), now(timeStamp()), tree(readTree(db)) {
+    : db(db), address(address), now(timeStamp()), storedTree(readTree(db)), tree(storedTree), added(missingItems(db)) {
     for (const TreeRow &row : qAsConst(tree)) items << row.id;
-    rehang();
-}
-
-// A run that was ended before it could write the tree has left mails without an item.
-void Received::Inbox::rehang() {
-    const QString lacksItem = " not in (select tiID from TreeItems)", isReceived = " in (select moID from MsgIDs)";
-    const auto mails = db.rows(
-        "select moID, moBelongsToID, moSubject from MailObj where moReceivedByID = :address"
-        " and moID" +
-            isReceived + " and moID" + lacksItem,
-        {{"address", address}});
-    for (const Row &mail : mails) {
-        const int contact = mail[1].toInt();
-        if (!items.contains(contact))
-            if (const auto record = readContact(db, contact))
-                add(Root::Contacts, contact, Entry::Contact, record->NickName, "_folder.png");
-        add(contact, mail[0].toInt(), Entry::Email, mail[2].toString(), "_mail-receive.png");
-    }
-    if (!mails.isEmpty())
-        for (const Row &file :
-             db.rows("select binID, binType, binDisplayName, binFormatType, binBelongsToID from binObj"
-                     " where binBelongsToID" +
-                     isReceived + " and binID" + lacksItem +
-                     " union all select toID, toType, toDisplayName, toFormat, toBelongsToID from TrackObj"
-                     " where toBelongsToID" +
-                     isReceived + " and toID" + lacksItem))
-            add(file[4].toInt(), file[0].toInt(), file[1].toInt(), file[2].toString(), iconOf(file[3].toString()));
-    for (const Row &item : db.rows("select timID, timSubject, timOrganizer from TIMObj where timReceivedByID = :address"
-                                   " and timID" +
-                                       lacksItem,
-                                   {{"address", address}}))
-        add(Root::TimeItems, item[0].toInt(), Entry::TimeItem,
-            item[1].toString() + " Requested by " + item[2].toString());
+    for (const NewTreeRow &item : qAsConst(added)) items << item.row.id;
 }
 
 void Received::Inbox::add(int parent, int id, int type, const QString &name, const QString &icon) {
-    static QHash<QString, QByteArray> images;
-    if (!icon.isEmpty() && !images.contains(icon))
-        images[icon] = iconData(GetKavettaPath() + "images/treeview/" + icon);
-    added.append({parent, {id, type, 0, name, images.value(icon)}});
+    added << itemFor(parent, id, type, name, icon);
     items << id;
 }
 
@@ -212,7 +164,7 @@ void Received::Inbox::backTo(int mark) {
 
 void Received::Inbox::saveTree() {
     addBelow(tree, added);
-    writeTree(db, tree);
+    writeTree(db, tree, storedTree);
 }
 
 // Taken a hundred at a time: each taking costs as much as storing a small mail.
@@ -230,13 +182,14 @@ int Received::Inbox::addError(const QString &text) {
     return id;
 }
 
-void Received::Inbox::removeItem(int id) {
+bool Received::Inbox::removeItem(int id) {
     for (int i = 0; i < tree.size(); ++i) {
         if (tree[i].id != id) continue;
         const bool holdsOthers = i + 1 < tree.size() && tree[i + 1].level > tree[i].level;
         if (!holdsOthers) tree.remove(i);
-        return;
+        return !holdsOthers;
     }
+    return true;
 }
 
 // The contact below which the mail belongs, with an item in the tree
@@ -254,10 +207,7 @@ int Received::Inbox::contactOf(const Address &sender) {
         return contact->DBID;
     }
     const QString name = MailAddress.isEmpty() ? unknown : GetFromNickName(sender);
-    const int id = AddContact(db, {.NickName = name,
-                                   .MailAddress = MailAddress,
-                                   .Notes = "Auto added by Kavetta during receive of email, remove if unwanted."})
-                       .id;
+    const int id = AddContact(db, {.NickName = name, .MailAddress = MailAddress, .Notes = autoAdded}).id;
     add(Root::Contacts, id, Entry::Contact, name, "_folder.png");
     return id;
 }
@@ -294,7 +244,7 @@ int Received::Inbox::store(const Mail &mail) {
                           {"moBodyFormat", mail.BodyFormat},
                           {"moTextBody", mail.TextBody},
                           {"moHTMLBody", withReferences(mail.HTMLBody, parts)}});
-    if (!message.calendar.isEmpty()) storeCalendar(mail, contact);
+    if (!message.calendar.isEmpty()) storeCalendar(mail, contact, GetCcToList(message.to));
     return moID;
 }
 
@@ -343,82 +293,4 @@ int Received::Inbox::storeFile(int owner, const Attachment &file, bool isLinked)
                          {"binData", data}});
     add(owner, id, type, name, iconOf(format.FormatData));
     return id;
-}
-
-// An invitation becomes a time item, an answer hangs below the invitation that it answers.
-void Received::Inbox::storeCalendar(const Mail &mail, int contact) {
-    const Message &message = mail.message;
-    const QString name = readContact(db, contact)->NickName, sender = message.sender.address.toLower();
-    const Zone zone = Zone::of(db);
-    CalendarEvent event;
-    try {
-        event = readCalendar(message.calendar, zone);
-    } catch (const Failure &) {
-        add(Root::TimeItems, -1, Entry::TimeItem, "ERROR in meeting/invitation from " + name);
-        return;
-    }
-
-    if (event.method != CalendarEvent::Request) {
-        const bool isCancelled = event.method == CalendarEvent::Cancel;
-        const QString answer = isCancelled ? "DECLINED" : answerOf(event, sender);
-        const int invitation =
-            event.UID.isEmpty()
-                ? 0
-                : db.value("select timID from TIMObj where timUID = :UID limit 1", {{"UID", event.UID}}).toInt();
-        const bool isAnswer = answer == "ACCEPTED" || answer == "DECLINED";
-        if (isAnswer && items.contains(invitation))
-            add(invitation, invitation, Entry::TimeItem,
-                (answer == "ACCEPTED" ? "Accepted by " : "Declined by ") + name);
-        if (isCancelled || answer != "DECLINED" || items.contains(invitation)) return;
-    }
-
-    const StoredTimes times = storedTimes(event, zone);
-    // Kavetta's own invitations begin with their day, and the item gets that of this user's clock.
-    static const QRegularExpression day("^\\d{4} [A-Z][a-z]{2} \\d{1,2}, (?=.)");
-    const QString summary = QString(event.summary.trimmed().isEmpty() ? mail.subject : event.summary).remove(day);
-    const QString organizer = event.organizer.isEmpty() ? sender : event.organizer;
-    const QString timSubject = QLocale::c().toString(event.start.date(), "yyyy MMM d") + ", " + summary;
-    // Some programs write HTML there. A click in it opens no file, and an answer to it sends none of the user's
-    // pictures.
-    const QString description =
-        Qt::mightBeRichText(event.description)
-            ? withReferences(ApplyFontReplacement(tamed(event.description, Pictures::Enclosed), {}), {})
-            : Qt::convertFromPlainText(event.description, Qt::WhiteSpaceNormal);
-    const QDateTime sent = message.date.isValid() ? message.date : QDateTime::currentDateTime();
-    const int id = newID();
-    db.insert("TIMObj", {{"timID", id},
-                         {"timType", Entry::TimeItem},
-                         {"timBelongsToID", contact},
-                         {"timEntryType", "MeetingRequest"},
-                         {"timFormat", "ical"},
-                         {"timProjectID", id},
-                         {"timProjectName", summary},
-                         {"timDependsOn", id},
-                         {"timStatus", "Pending"},
-                         {"timYear", times.timYear},
-                         {"timMonth", times.timMonth},
-                         {"timDay", times.timDay},
-                         {"timStartDate", times.timStartDate},
-                         {"timEndDate", times.timEndDate},
-                         {"timLocation", event.location},
-                         {"timTZ", times.timTZ},
-                         {"timStartTime", times.timStartTime},
-                         {"timEndTime", times.timEndTime},
-                         {"timCurrency", "_none_"},
-                         {"timVAT", "_none_"},
-                         {"timOrganizer", organizer},
-                         {"timSubject", timSubject},
-                         {"timDateSend", times.timDateSend.isEmpty() ? sent.toUTC().toString("yyyyMMdd'T'HHmmss'Z'")
-                                                                     : times.timDateSend},
-                         {"timDateReceived", now},
-                         {"timToList", GetCcToList(message.to).remove(QRegularExpression(";+$"))},
-                         {"timSendByID", sender},
-                         {"timReceivedByID", address},
-                         {"timAttachmentIDs", "_none_"},
-                         {"timBodyFormat", "emailhtml"},
-                         {"timTextBody", event.description},
-                         {"timHTMLBody", description},
-                         {"timUID", event.UID},
-                         {"timData", message.calendar}});
-    add(Root::TimeItems, id, Entry::TimeItem, timSubject + " Requested by " + organizer);
 }

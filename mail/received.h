@@ -5,6 +5,8 @@
 #include "core/tree_rows.h"
 #include "mail/message.h"
 
+struct CalendarEvent;
+
 // What received mails become: objects of the database and items of the tree.
 namespace Received {
 
@@ -34,7 +36,7 @@ public:
     // Belongs into a transaction. Gives the identifier of the mail.
     int store(const Mail &mail);
     int addError(const QString &text);  // an item that tells of a mail that could not be received
-    void removeItem(int id);
+    bool removeItem(int id);            // false when others hang below it, so that it stays
 
     // What was added since then is forgotten, as the transaction failed.
     int mark() const { return added.size(); }
@@ -46,13 +48,18 @@ private:
     int newID();
     int contactOf(const Address &sender);
     int storeFile(int owner, const Attachment &file, bool isLinked);
-    void storeCalendar(const Mail &mail, int contact);
-    void rehang();
+    // Appointments, in received_calendar.cpp
+    void storeCalendar(const Mail &mail, int contact, const QString &toList);
+    void storeAnswer(int invitation, const QString &name, const QString &sender);
+    bool changeMeeting(const CalendarEvent &event, const QString &text, const QString &sender, int contact);
+    void rename(int id, const QString &from, const QString &to);
+
     void add(int parent, int id, int type, const QString &name, const QString &icon = {});
 
     Database &db;
     const QString address;  // of the account
     const QString now;
+    const QVector<TreeRow> storedTree;
     QVector<TreeRow> tree;
     QVector<NewTreeRow> added;
     QSet<int> items;

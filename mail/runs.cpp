@@ -4,14 +4,19 @@
 
 #include "core/background.h"
 #include "core/kinds.h"
+#include "core/schema.h"
+#include "encryption/encryption.h"
+#include "lang/texts.h"
 #include "mail/accounts.h"
 #include "mail/addresses.h"
 #include "mail/contact_page.h"
 #include "mail/contacts.h"
 #include "mail/mail_pages.h"
+#include "mail/received_items.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "tree/objects.h"
 #include "tree/tree.h"
 
 namespace {
@@ -26,20 +31,33 @@ bool isOnline(const KavettaM &w, const MailServer &server) {
     return socket.waitForConnected(5000);
 }
 
+QString statusIn(Database &db, const QString &column) {
+    return db.value("select " + column + " from msgStatus").toString();
+}
+
+bool hasEnded(const QString &status) { return status.contains("OK!!:") || status.contains("ERROR!!:"); }
+
 void setStatus(KavettaM &w, const QString &column, const QString &text) {
     Database(w.DBName).run("update msgStatus set " + column + "=:text", {{"text", text}});
 }
 
-// How far a run is; nothing while the other program has the database locked. One that died without a word has failed.
+// How far a run is; nothing while another program has the database locked. A run ends with its program: one that died
+// without a word has failed, and so has one whose database is gone with its drive.
 QString statusOf(const KavettaM &w, const QString &column, qint64 process) {
-    const bool runs = process == 0 || isRunning(process);  // first: it may write its last words just now
+    const bool runs = isRunning(process);  // first: it may write its last words just now
     QString text;
     try {
-        text = Database(w.DBName).value("select " + column + " from msgStatus").toString();
-    } catch (const Failure &) {
+        Database db(w.DBName);
+        text = statusIn(db, column);
+    } catch (const Database::Locked &) {
         return {};
+    } catch (const Failure &failure) {
+        return runs ? QString() : "ERROR!!: " + QString::fromUtf8(failure.what());
     }
-    if (runs || text.contains("OK!!:") || text.contains("ERROR!!:")) return text;
+    if (runs || hasEnded(text)) return text;
+    if (text.startsWith("Sending"))
+        return "ERROR!!: The mail program stopped while it was sending. Ask whether the email came before you send it "
+               "again.";
     return "ERROR!!: The mail program stopped unexpectedly. Please try again.";
 }
 
@@ -49,6 +67,33 @@ void showProgress(QProgressBar *bar, int minimum, int maximum, int value) {
     bar->show();
 }
 
+// Each computer keeps a password of its own, which a database that comes from another one lacks here. False when the
+// user doesn't tell it.
+bool askPassword(KavettaM &w, Account &account, MailServer &server) {
+    if (!server.password.isEmpty() || server.login.isEmpty()) return true;
+    const QString question = GetMsgHTML(3300)
+                                 .replace("_Login_", server.login.toHtmlEscaped())
+                                 .replace("_Server_", server.name.toHtmlEscaped());
+    const QString typed = prompt(w, question, {}, {400, 100}, QLineEdit::Password).value_or("").trimmed();
+    if (typed.isEmpty()) return false;
+    server.password = typed;
+    Database db(w.DBName);
+    return saveAccount(db, account);
+}
+
+// The mail on its way: a window that comes after a crash must know it, too. 0 for none
+int mailOnItsWay(Database &db) {
+    createTable(db, "MsgIDs");
+    return db.value("select MessgeID from MsgIDs where kvMsgID = 'sending'").toInt();
+}
+void setMailOnItsWay(Database &db, int DBID) {
+    createTable(db, "MsgIDs");
+    db.transaction([&] {
+        db.run("delete from MsgIDs where kvMsgID = 'sending'");
+        if (DBID) db.insert("MsgIDs", {{"kvMsgID", "sending"}, {"MessgeID", DBID}});
+    });
+}
+
 bool isBelow(const QTreeWidgetItem *item, const QTreeWidgetItem *other) {
     while (item && item != other) item = item->parent();
     return item;
@@ -56,20 +101,51 @@ bool isBelow(const QTreeWidgetItem *item, const QTreeWidgetItem *other) {
 
 }  // namespace
 
+void Mail::findReceiving(KavettaM &w) {
+    w.RecvMailProcess = processAtWork(w.DBName, "Taskrecv");
+    Database db(w.DBName);
+    if (!w.RecvMailProcess && !hasEnded(statusIn(db, "ReceiveMail"))) Received::hangMissingItems(db);
+}
+
+void Mail::followReceiving(KavettaM &w) {
+    if (!w.RecvMailProcess) return;
+    w.RecvMailStatTimer.start();
+    showProgress(w.KVGui.pbarEmailRecvStatus, 0, 0, -1);
+    w.ReceiveMailStatus();
+}
+
+void Mail::followSending(KavettaM &w) {
+    Database db(w.DBName);
+    const int DBID = mailOnItsWay(db);
+    if (!DBID) return;
+    w.RepositionID = DBID;
+    w.SendMailProcess = processAtWork(w.DBName, "Tasksend");
+    w.SendMailStatTimer.start();
+    w.SendMailStatus();
+    QString status = w.KVGui.pbarEmailSendStatus->format();
+    if (w.SendMailStatTimer.isActive() || !status.contains("ERROR!!:")) return;
+    const QString subject = db.value("select moSubject from MailObj where moID=:id", {{"id", DBID}}).toString();
+    messageHtml(w, "<b>\u201c" + subject.toHtmlEscaped() + "\u201d</b><br>" +
+                       status.remove("ERROR!!: ").toHtmlEscaped());  // which nobody has read yet
+}
+
 void Mail::SendMail(KavettaM &w, int DBID) {
     if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
     if (w.RecvMailStatTimer.isActive()) return message(w, 3094);
     if (!w.RecordInProgress.isNull()) return message(w, 3092);
     Database db(w.DBName);
-    const auto account = readAccount(db, gui.cbxEmailSender->currentData().toInt());
+    auto account = readAccount(db, gui.cbxEmailSender->currentData().toInt());
     if (!account) return message(w, 3003);
     if (!isOnline(w, account->smtp)) return message(w, 3093);
     if (w.SendMailStatTimer.isActive()) return message(w, 3094);
+    if (!askPassword(w, *account, account->smtp)) return;
 
+    Encrypt::EncryptForOthers(w, DBID);
     const QString begins = "Preparing mail and possible attachments";
     setStatus(w, "SendMail", begins);
     w.SendMailProcess = startBackground("Tasksend", {w.DBName, account->address, QString::number(DBID)});
+    setMailOnItsWay(db, DBID);
     w.RepositionID = DBID;
     w.SendMailStatTimer.start();
     gui.pbarEmailSendStatus->setFormat(begins);
@@ -82,18 +158,14 @@ void Mail::ReceiveMail(KavettaM &w) {
     if (w.RecvMailStatTimer.isActive()) return message(w, 3091);
     if (!w.RecordInProgress.isNull()) return message(w, 3092);
     Database db(w.DBName);
-    const auto account = readAccount(db, gui.cbxEmailReceiveSelectID->currentData().toInt());
+    auto account = readAccount(db, gui.cbxEmailReceiveSelectID->currentData().toInt());
     if (!account) return message(w, 3003);
-    if (!isOnline(w, account->usesIMAP() ? account->imap : account->pop3)) return message(w, 3093);
+    MailServer &server = account->pop3.name.isEmpty() ? account->imap : account->pop3;
+    if (!isOnline(w, server)) return message(w, 3093);
+    if (!askPassword(w, *account, server)) return;
 
-    const QTreeWidgetItem *current = gui.tvKavetta->currentItem();
-    const int chosen = current ? itemId(current) : -1;
     KVTree::SaveTreeWidget(w);  // the program adds the new mails to it
-    if (current) KVTree::CollapseAll(w);
-    if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, chosen)) {
-        gui.tvKavetta->setCurrentItem(item);
-        gui.tvKavetta->scrollToItem(item);
-    }
+    if (const QTreeWidgetItem *current = gui.tvKavetta->currentItem()) gui.tvKavetta->scrollToItem(current);
     const QString begins = "Connecting to email server.....";
     setStatus(w, "ReceiveMail", begins);
     w.RecvMailProcess = startBackground("Taskrecv", {w.DBName, QString::number(account->id)});
@@ -104,7 +176,8 @@ void Mail::ReceiveMail(KavettaM &w) {
 
 void KavettaM::SendMailStatus() {
     if (!DBOpenWentFine) return;
-    const QString status = statusOf(*this, "SendMail", SendMailProcess);
+    const QStringList told = statusOf(*this, "SendMail", SendMailProcess).split('\n');
+    const QString status = told.first();
     if (status.isEmpty()) return;
     QProgressBar *bar = KVGui.pbarEmailSendStatus;
     bar->setMinimum(0);
@@ -114,11 +187,16 @@ void KavettaM::SendMailStatus() {
     if (!failed && !sent) return;
     SendMailStatTimer.stop();
     showProgress(bar, 0, 100, failed ? 50 : 100);
+    Database db(DBName);
+    setMailOnItsWay(db, 0);
     if (failed) return;
     RepositionSentEmail(RepositionID);
     if (openObject(KVGui.stabEmailSend) == RepositionID) KVGui.btnSendEmail->setText("Resend");
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(*this, RepositionID))
         item->setIcon(0, KVTree::icon("_emailsent.png"));
+    QStringList refused;
+    for (const QString &person : told.mid(1)) refused << person.toHtmlEscaped();
+    if (!refused.isEmpty()) messageHtml(*this, GetMsgHTML(3251) + firstLines(refused));
 }
 
 // A sent mail goes to the person who got it.
@@ -130,9 +208,12 @@ void KavettaM::RepositionSentEmail(int moID) {
     QTreeWidgetItem *person = contact ? KVTree::TreeViewNodeSearchByID(*this, contact->DBID) : nullptr;
     if (!mail || !mail->parent() || !person || isBelow(person, mail)) return;
     mail->setText(0, "SENT: " + mail->text(0));
-    mail->parent()->removeChild(mail);
-    person->addChild(mail);
-    KVGui.tvKavetta->setCurrentItem(mail);
+    {
+        const ObjectTree::ComesBack back(*KVGui.tvKavetta);  // the user may be somewhere else by now
+        mail->parent()->removeChild(mail);
+        person->addChild(mail);
+    }
+    if (KVGui.tvKavetta->currentItem() == mail) KVGui.tvKavetta->goTo(mail);
     // Only here: its subject is what the recipient reads, also when it is sent again.
     db.run("update MailObj set moDisplayName=:name where moID=:moID", {{"name", mail->text(0)}, {"moID", moID}});
 }
@@ -145,22 +226,24 @@ void KavettaM::ReceiveMailStatus() {
     if (!failed && !received) return;
     RecvMailStatTimer.stop();  // first: the tree is not touched while it runs
     showProgress(KVGui.pbarEmailRecvStatus, 1, 100, failed ? 50 : 100);
-    if (failed) {
+    Database db(DBName);
+    if (failed && !Received::hangMissingItems(db)) {  // what came before it failed is taken in all the same
         AddToTreeDelayed.clear();
         RemovedDuringMailRun.clear();
         return;
     }
-    const QTreeWidgetItem *current = KVGui.tvKavetta->currentItem();
-    const int chosen = current ? itemId(current) : -1;
-    KVTree::ReloadAfterMailRun(*this);
-    KVGui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(*this, chosen));
-    DB::ReadInMailContacts(*this);
+    {
+        const ObjectTree::ComesBack back(*KVGui.tvKavetta);
+        KVTree::ReloadAfterMailRun(*this);
+    }
+    fillAgain(*this, {Entry::Contact, Entry::TimeItem});
     Mail::emptyLists(*this);
 }
 
 void KavettaM::on_btnSendEmail_clicked(bool) {
     if (openObject(KVGui.stabEmailSend) < 0) return message(*this, 3002);
     if (KVGui.cbxEmailSender->count() == 0) return message(*this, 3003);
+    if (KVGui.cbxEmailSender->currentIndex() < 0) return message(*this, 3250);
     for (QLineEdit *people : {KVGui.txtEmailSendTo, KVGui.txtEmailSendCc}) {
         if (!people->isModified()) continue;
         emit people->returnPressed();
@@ -170,6 +253,10 @@ void KavettaM::on_btnSendEmail_clicked(bool) {
     }
     const auto saved = Mail::SaveEmail(*this);
     if (!saved) return;
+    if (KVGui.cbxEmailSendTo->count() == 0) {
+        message(*this, 3004);
+        return KVGui.txtEmailSendTo->setFocus();
+    }
     if (!saved->subject.isEmpty()) return Mail::SendMail(*this, saved->DBID);
     KVGui.txtEmailSendSubject->setFocus();
     statusBar()->showMessage("Type a subject, then send the email.", 5000);

@@ -1,5 +1,6 @@
 // The module KavettaSE: one run sends one stored mail and ends. The window follows it in msgStatus.SendMail, where
 // every run ends with one text that begins with "OK!!:" or "ERROR!!:".
+#include "core/background.h"
 #include "core/names.h"
 #include "mail/accounts.h"
 #include "mail/imap.h"
@@ -31,7 +32,8 @@ std::optional<Account> senderOf(Database &db, int moID) {
     return id.isValid() ? readAccount(db, id.toInt()) : std::nullopt;
 }
 
-void overSmtp(const Account &account, const Outgoing &mail) {
+// Gives whom the server refused.
+QStringList overSmtp(const Account &account, const Outgoing &mail) {
     const auto connect = [&](LineClient::Security security) {
         return std::make_unique<SmtpClient>(account.smtp.name, account.smtp.port, security);
     };
@@ -48,8 +50,9 @@ void overSmtp(const Account &account, const Outgoing &mail) {
         smtp->ehlo(account.smtp.name);
     }
     smtp->login(account.smtp.login, account.smtp.password);
-    smtp->send(mail.sender, mail.recipients, mail.message);
+    const QStringList refused = smtp->send(mail.sender, mail.recipients, mail.message);
     smtp->quit();
+    return refused;
 }
 
 void keepCopy(const Account &account, const QByteArray &message) {
@@ -63,11 +66,10 @@ void keepCopy(const Account &account, const QByteArray &message) {
     if (!imap.select(folder)) imap.create(folder);
     if (!imap.select(folder)) throw Failure("The server has no folder " + folder);
     imap.append(folder, message);
-    imap.close();
     imap.logout();
 }
 
-// Gives the final text.
+// Gives the final text. Its further lines tell who did not get the mail, and why.
 QString send(Database &db, int moID, const QString &started) {
     if (db.row("select moID from MailObj where moID = :id", {{"id", moID}}).isEmpty())
         return "ERROR!!: Message to send could not be found anymore";
@@ -77,23 +79,28 @@ QString send(Database &db, int moID, const QString &started) {
     report(db, "Sending message....");
 
     const auto said = [](const QString &what) { return what.left(64).remove("{u'").remove('\''); };
-    QString sent;
+    QStringList refused;
     try {
-        overSmtp(*account, mail);
-        sent = "Sent, but not marked so: ";
+        refused = overSmtp(*account, mail);
+    } catch (const std::exception &failure) {
+        return "ERROR!!: on connection or recipient " + said(failure.what());
+    }
+    try {
         insist([&] {
             db.run("update MailObj set moMStatus = 'S', moDateSend = :date where moID = :id",
                    {{"date", started}, {"id", moID}});
         });
     } catch (const std::exception &failure) {
-        return "ERROR!!: on connection or recipient " + said(sent + failure.what());
+        return "ERROR!!: The message has been sent, but could not be marked so. " + QString::fromUtf8(failure.what());
     }
+    QString end = "OK!!: message has been sent";
+    if (!refused.isEmpty()) end += ", but not to everybody";
     try {
         keepCopy(*account, mail.message);
     } catch (const std::exception &failure) {  // no reason to send it again
-        return "OK!!: message has been sent, but the server kept no copy: " + said(failure.what());
+        end += ", but the server kept no copy: " + said(failure.what());
     }
-    return "OK!!: message has been sent";
+    return (QStringList(end) + refused).join('\n');
 }
 
 }  // namespace
@@ -102,6 +109,7 @@ extern "C" void SendEmailData(const QString &DBName, const QString & /*maAddress
                               const QString &moID) {
     const QString started = timeStamp();
     Database db(DBName);
+    const auto lock = lockDatabase(DBName, "Tasksend");
     QString end;
     try {
         report(db, "Preparing to send message(s)....");

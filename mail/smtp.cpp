@@ -43,6 +43,7 @@ void SmtpClient::startTls() {
 }
 
 void SmtpClient::login(const QString &name, const QString &password) {
+    if (password.isEmpty()) throw Failure(passwordMissing);
     if (extensions.isEmpty()) ehlo();
     QList<QByteArray> methods;
     for (const QByteArray &line : qAsConst(extensions))
@@ -73,18 +74,18 @@ void SmtpClient::login(const QString &name, const QString &password) {
     }
 }
 
-void SmtpClient::send(const QString &sender, const QStringList &recipients, const QByteArray &message) {
+QStringList SmtpClient::send(const QString &sender, const QStringList &recipients, const QByteArray &message) {
     // A server that won't take such a big mail says so now, not after minutes.
     const QByteArray size = offers("SIZE") ? " SIZE=" + QByteArray::number(message.size()) : QByteArray();
     expect(2, ask("MAIL FROM:" + path(sender) + size), "The mail server refused the mail");
-    bool accepted = false;
+    QStringList refused;
     Reply reply;
     for (const QString &recipient : recipients) {
         reply = ask("RCPT TO:" + path(recipient));
-        accepted = accepted || reply.code / 100 == 2;
+        if (reply.code / 100 != 2) refused << recipient + ": " + serverWords(reply.lines.join(' '));
     }
     if (recipients.isEmpty()) throw Failure("The mail has no recipient.");
-    if (!accepted) expect(2, reply, "No recipient was accepted");
+    if (refused.size() == recipients.size()) expect(2, reply, "No recipient was accepted");
 
     expect(3, ask("DATA"), "The mail server refused the mail");
     QByteArray data = message.startsWith('.') ? '.' + message : message;
@@ -96,6 +97,7 @@ void SmtpClient::send(const QString &sender, const QStringList &recipients, cons
     reply = ask(".");
     connection.seconds = usual;
     expect(2, reply, "The mail server refused the mail");
+    return refused;
 }
 
 void SmtpClient::quit() noexcept {

@@ -11,8 +11,9 @@ public:
     bool offers(const QByteArray &extension) const;  // as told in the answer to the last ehlo
     void startTls();                                 // another ehlo must follow
     void login(const QString &name, const QString &password);
-    // The message's lines end with CR LF. It counts as sent when one recipient at least was accepted.
-    void send(const QString &sender, const QStringList &recipients, const QByteArray &message);
+    // The message's lines end with CR LF. It counts as sent when one recipient at least was accepted. Gives the others,
+    // each with the server's reason.
+    QStringList send(const QString &sender, const QStringList &recipients, const QByteArray &message);
     void quit() noexcept;  // what was sent stays sent, even if the server doesn't answer any more
 
 private:

@@ -11,12 +11,14 @@
 #include "mail/vcard_reader.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
 #include "tree/tree.h"
 
 QString Contact::CreateVCFData(KavettaM &w, int DBID) {
     Database db(w.DBName);
     const ContactRecord contact = readContact(db, DBID).value_or(ContactRecord());
-    QString note = wordsOf(QString::fromUtf8(Decrypt::DecryptData(w, contact.Notes).value_or("")));
+    // A card is for others, and lies readable wherever it goes.
+    QString note = Encrypt::isEncrypted(contact.Notes) ? QString() : wordsOf(QString::fromUtf8(contact.Notes));
     note.replace('\n', "\\n").replace(';', "\\;").replace(':', "\\:").replace(',', "\\,").remove('\'').remove('"');
     const QString &name = contact.NickName;
     return QStringList{"BEGIN:VCARD",
@@ -32,13 +34,60 @@ QString Contact::CreateVCFData(KavettaM &w, int DBID) {
         .join('\n');
 }
 
+namespace {
+
+struct Taken {
+    QVector<Object> added;
+    QVector<ContactRecord> changed;
+};
+
+// One contact for each address. A card takes the place of what was made up when a mail came, and one of somebody else,
+// as couples share an address, goes into the notes.
+Taken takeIn(Database &db, const QVector<ContactRecord> &people, int parent) {
+    Taken taken;
+    QHash<QString, int> known;
+    for (const Row &contact : db.rows("select lower(trim(mcMailAddress)), mcID from MailContacts"))
+        known[contact[0].toString()] = contact[1].toInt();
+    for (ContactRecord person : people) {
+        std::optional<ContactRecord> contact;
+        const auto look = [&] { contact = readContact(db, known.value(person.MailAddress.toLower(), -1)); };
+        const auto isSame = [&] { return contactName(contact->NickName) == contactName(person.NickName); };
+        look();
+        if (contact && !isSame() && Encrypt::isEncrypted(contact->Notes)) {
+            person.MailAddress = inventedAddress(person);
+            look();
+        }
+        if (!contact) {
+            taken.added << AddContact(db, person, parent);
+            known[person.MailAddress.toLower()] = taken.added.last().id;
+            continue;
+        }
+        const auto words = [](const ContactRecord &it) { return wordsOf(QString::fromUtf8(it.Notes)).simplified(); };
+        if (contact->Notes == autoAdded) {
+            person.DBID = contact->DBID;
+            person.IsBlocked = contact->IsBlocked;
+            contact = person;
+        } else if (isSame() || words(*contact).contains(words(person))) {
+            continue;
+        } else {
+            const int end = contact->Notes.lastIndexOf("</body>");
+            contact->Notes.insert(end < 0 ? contact->Notes.size() : end, "<br>" + person.Notes);
+        }
+        saveContact(db, *contact);
+        taken.changed << *contact;
+    }
+    return taken;
+}
+
+}  // namespace
+
 void Import::Contacts(KavettaM &w) {
     message(w, 3063);
     const QString folder = w.LastUsedImportDir.isEmpty()
                                ? QStandardPaths::writableLocation(QStandardPaths::DownloadLocation)
                                : w.LastUsedImportDir;
     const QStringList paths = QFileDialog::getOpenFileNames(&w, GetMsgText(3057), folder, "(*.vcf)");
-    if (paths.isEmpty()) return;
+    if (paths.isEmpty() || !mayLeave(w, w.KVGui.tabContacts)) return;
     const BusyCursor busy;
     QVector<ContactRecord> people;
     for (const QString &path : paths) {
@@ -46,26 +95,21 @@ void Import::Contacts(KavettaM &w) {
         if (file.open(QFile::ReadOnly)) people += readCards(file.readAll());
     }
     const int parent = KVTree::TreeViewNodeSearchByID(w, Root::Contacts) ? Root::Contacts : Root::New;
-    QVector<Object> added;
     Database db(w.DBName);
-    db.transaction([&] {
-        QSet<QString> known;
-        for (const Row &contact : db.rows("select lower(trim(mcMailAddress)) from MailContacts"))
-            known << contact[0].toString();
-        for (const ContactRecord &person : qAsConst(people)) {
-            const QString address = person.MailAddress.toLower();
-            if (known.contains(address)) continue;
-            known << address;
-            added << AddContact(db, person, parent);
-        }
-    });
+    const Taken taken = db.transaction([&] { return takeIn(db, people, parent); });
     QTreeWidgetItem *item = nullptr;
-    for (const Object &contact : added) item = showNew(w, contact, "_folder.png");
-    if (item) w.KVGui.tvKavetta->setCurrentItem(item);
+    for (const Object &contact : taken.added) item = showNew(w, contact, "_folder.png");
+    if (item) w.KVGui.tvKavetta->goTo(item);
+    for (const ContactRecord &contact : taken.changed) {
+        if ((item = KVTree::TreeViewNodeSearchByID(w, contact.DBID))) item->setText(0, contact.NickName);
+        if (openObject(w.KVGui.tabContacts) == contact.DBID) Contact::GetContactDataForEdit(w, contact.DBID);
+    }
     DB::ReadInMailContacts(w);
-    w.statusBar()->showMessage(QString("Contacts added: %1. Left out, as their addresses are known already: %2.")
-                                   .arg(added.size())
-                                   .arg(people.size() - added.size()),
+    const int others = people.size() - taken.added.size() - taken.changed.size();
+    w.statusBar()->showMessage(QString("Contacts added: %1. Known addresses: %2 got new notes, %3 were left alone.")
+                                   .arg(taken.added.size())
+                                   .arg(taken.changed.size())
+                                   .arg(others),
                                10000);
 }
 

@@ -68,11 +68,9 @@ void empty(const Ui_Kavetta &gui) {
 
 // The stored page in plain form; none when it can't be decrypted.
 std::optional<QString> readPage(KavettaM &w, const MailRecord &mail, Decrypt::OnFailure onFailure) {
-    const auto stored = Decrypt::DecryptData(w, mail.moHTMLBody.toUtf8(), onFailure);
-    if (!stored) return {};
-    const QString page = QString::fromUtf8(*stored);
-    if (!Decrypt::holdsPGPMessage(page)) return page;
-    return Decrypt::DecryptPGPMessage(w, mail.moID, page).value_or("");
+    const auto page = Decrypt::DecryptText(w, mail.moID, mail.moHTMLBody.toUtf8(), onFailure);
+    if (!page || !Decrypt::holdsPGPMessage(*page)) return page;
+    return Decrypt::DecryptPGPMessage(w, mail.moID, *page, onFailure);
 }
 
 // A stranger's mail may name any picture of the user's. It shows those that came with it.
@@ -94,7 +92,7 @@ bool Mail::GetMailDataForView(KavettaM &w, int DBID) {
     empty(gui);
     Database db(w.DBName);
     const auto mail = readMail(db, DBID);
-    const auto stored = mail ? readPage(w, *mail, Decrypt::OnFailure::Tell) : std::nullopt;
+    const auto stored = mail ? readPage(w, *mail, Decrypt::OnFailure::Ask) : std::nullopt;
     if (!stored) return false;
 
     gui.txtEmailViewSubject->setText(mail->moSubject);

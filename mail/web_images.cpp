@@ -90,9 +90,9 @@ void Mail::GetImagesForEmail(KavettaM &w) {
     const auto mail = readMail(db, DBID);
     if (!mail || !KVTree::TreeViewNodeSearchByID(w, DBID)) return;
     const QByteArray stored = mail->moHTMLBody.toUtf8();
-    const auto page = Decrypt::DecryptData(w, stored);
+    const auto page = Decrypt::DecryptText(w, DBID, stored);
     if (!page) return;
-    const QString html = QString::fromUtf8(*page);
+    const QString html = *page;
     const QVector<RemoteImage> images = remoteImages(html);
     QStringList addresses;
     for (const RemoteImage &image : images) addresses << image.address;
@@ -102,12 +102,11 @@ void Mail::GetImagesForEmail(KavettaM &w) {
     if (pictures.isEmpty()) return message(w, 9131);
 
     const bool secret = Encrypt::isEncrypted(stored);
-    const auto encrypted = [&](const QString &text) {
-        return secret ? QString::fromUtf8(Encrypt::EncryptData(w, text.toUtf8())) : text;
-    };
+    const QString password = Encrypt::passwordOf(w, stored);
+    const auto encrypted = [&](const QString &text) { return secret ? Encrypt::EncryptText(text, password) : text; };
     const auto added = db.transaction([&] { return storePictures(db, DBID, html, images, pictures, encrypted); });
     for (const Object &picture : added) showNew(w, picture, "_image.png");
-    if (secret && !Encrypt::EncryptTreeItem(w, DBID, Entry::Email, w.PasswdPrivate)) message(w, 3023);
+    if (secret && !Encrypt::EncryptTreeItem(w, DBID, Entry::Email, password)) message(w, 3023);
     if (GetMailDataForView(w, DBID)) setReadStatus(db, DBID, "R");
 }
 

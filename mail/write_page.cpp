@@ -31,8 +31,14 @@ static const HoldsObject writing([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabEmailSend,
             .editor = gui.txtEmailEditor,
             .title = gui.txtEmailSendSubject,
-            .save = [](KavettaM &w) { Mail::keep(w); },
-            .besides = {gui.txtEmailSendTo, gui.txtEmailSendCc, gui.cbxEmailSender},
+            .save =
+                [](KavettaM &w) {
+                    if (openObject(w.KVGui.stabEmailSend) < 0)
+                        Mail::CreateNewEmail(w);
+                    else
+                        Mail::SaveEmail(w);
+                },
+            .besides = {gui.txtEmailSendTo, gui.txtEmailSendCc},
             .lists = {gui.cbxEmailSendTo, gui.cbxEmailSendCc}};
 });
 
@@ -51,6 +57,15 @@ void prepare(const Ui_Kavetta &gui) {
 void fillPeople(KavettaM &w, QComboBox *box, const QVector<Address> &people) {
     box->clear();
     if (!people.isEmpty()) w.ComboBoxFill(box, writeAddresses(people));
+}
+
+// A letter that was begun leaves from the account that it was written with. When that is gone, the user chooses another
+// one. What is new leaves from the account that the old mail came to.
+void chooseSender(const Ui_Kavetta &gui, const MailRecord &mail) {
+    const bool isBegun = !mail.isReceived() && !mail.moSendByID.isEmpty();
+    const QString address = (isBegun ? mail.moSendByID : mail.moReceivedByID).trimmed();
+    const int account = gui.cbxEmailSender->findData(address, TypeRole, Qt::MatchFixedString);
+    gui.cbxEmailSender->setCurrentIndex(isBegun ? account : qMax(0, account));
 }
 
 // A stranger's mail may name any picture of the user's, which an answer would then send. Qt's own HTML spells every
@@ -77,14 +92,10 @@ std::optional<Text> readText(KavettaM &w, const MailRecord &mail) {
     if (text.html.size() < shortestPage && text.plain.size() > 1) return Text{{}, tamedText(text.plain)};
     const QByteArray stored = text.html.toUtf8();
     text.encrypted = Encrypt::isEncrypted(stored) || Decrypt::holdsPGPMessage(text.html);
-    const auto decrypted = Decrypt::DecryptData(w, stored);
+    const auto decrypted = Decrypt::DecryptText(w, mail.moID, stored);
     if (!decrypted) return {};
-    text.html = QString::fromUtf8(*decrypted);
-    if (Decrypt::holdsPGPMessage(text.html)) {
-        const auto message = Decrypt::DecryptPGPMessage(w, mail.moID, text.html);
-        if (!message) return {};
-        text.html = *message;
-    }
+    text.html = *decrypted;
+    if (Decrypt::holdsPGPMessage(text.html)) text.html = Decrypt::DecryptPGPMessage(w, mail.moID, text.html);
     return text;
 }
 
@@ -134,6 +145,7 @@ void showMail(KavettaM &w, const MailRecord &mail, const Text &text) {
     gui.txtEmailSendCc->clear();
     fillPeople(w, gui.cbxEmailSendTo, readAddresses(mail.moToList));
     fillPeople(w, gui.cbxEmailSendCc, readAddresses(mail.moCcList));
+    chooseSender(gui, mail);
     gui.chkEmailSendEncrypt->setChecked(text.encrypted);
     setText(w, text);
 }
@@ -142,20 +154,22 @@ void showMail(KavettaM &w, const MailRecord &mail, const Text &text) {
 struct Written {
     QString html, text;
     int size;
-    bool encrypted;
+    QString password = {};  // empty when it is not encrypted
 };
 Written written(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     const QTextDocument *document = gui.txtEmailEditor->document();
     const QString html = document->toHtml("utf-8");
-    if (!gui.chkEmailSendEncrypt->isChecked()) return {html, document->toPlainText(), html.size(), false};
-    const QString secret = QString::fromUtf8(Encrypt::EncryptData(w, html.toUtf8()));
-    return {secret, secret, html.size(), true};
+    if (!gui.chkEmailSendEncrypt->isChecked()) return {html, wordsOf(*document), html.size()};
+    const QString password = Encrypt::passwordOf(w, openObject(gui.stabEmailSend), Entry::Email),
+                  secret = Encrypt::EncryptText(html, password);
+    return {secret, secret, html.size(), password};
 }
 
+// A letter to nobody keeps its owner, and one whose account is gone its sender.
 void store(KavettaM &w, Database &db, int DBID, int owner, const Written &mail) {
     const Ui_Kavetta &gui = w.KVGui;
-    const QString sender = gui.cbxEmailSender->currentData(TypeRole).toString().toLower().trimmed();
+    const QString sender = gui.cbxEmailSender->currentData(TypeRole).toString();
     const QString subject = gui.txtEmailSendSubject->text();
     const QString to = w.ComboBox2List(gui.cbxEmailSendTo), cc = w.ComboBox2List(gui.cbxEmailSendCc);
     const QString from = gui.cbxEmailSender->currentText().trimmed() + " <" + sender + ">";
@@ -163,9 +177,11 @@ void store(KavettaM &w, Database &db, int DBID, int owner, const Written &mail) 
     message.add("Subject", subject).add("From", from).add("To", to);
     message.parts << textPart("plain", mail.text) << textPart("html", mail.html);
     const int changed = db.run(
-        "update MailObj set moType=2, moBelongsToID=:owner, moSizeExclAttachments=:size, moSizeInclAttachments=:size, "
+        "update MailObj set moType=2, moBelongsToID=iif(:owner, :owner, moBelongsToID), moSizeExclAttachments=:size, "
+        "moSizeInclAttachments=:size, "
         "monofAttachments=0, moMsgID='', moRStatus='', moMStatus='N', moDisplayName=:subject, moSubject=:subject, "
-        "moDateSend='', moDateReceived='', moToList=:to, moCcList=:cc, moSendByID=:sender, moReceivedByID=:first, "
+        "moDateSend='', moDateReceived='', moToList=:to, moCcList=:cc, "
+        "moSendByID=iif(:sender='' and moMStatus!='R', moSendByID, :sender), moReceivedByID=:first, "
         "moAttachmentIDs='0', moBodyFormat='emailhtml', moTextBody=:text, moHTMLBody=:html, moData=:data "
         "where moID=:DBID",
         {{"owner", owner},
@@ -183,20 +199,9 @@ void store(KavettaM &w, Database &db, int DBID, int owner, const Written &mail) 
         throw Failure("This email is no longer in the database, so it was not saved. Copy its text into a new email.");
 }
 
-// Once the row is stored. False when some files could not be encrypted.
-bool finishSaving(KavettaM &w, int DBID, const Written &mail) {
-    const Ui_Kavetta &gui = w.KVGui;
-    setOpenObject(gui.stabEmailSend, DBID);
-    if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID))
-        item->setText(0, gui.txtEmailSendSubject->text().isEmpty() ? "Untitled" : gui.txtEmailSendSubject->text());
-    if (!mail.encrypted || Encrypt::EncryptTreeItem(w, DBID, Entry::Email, w.PasswdPrivate)) return true;
-    message(w, 3023);
-    return false;
-}
-
-// Everybody who gets the mail is in the address book and in the tree. Gives the contact of the last one.
+// Everybody who gets the mail is in the address book and in the tree. Gives the contact of the last one, 0 for nobody.
 int ownerAmong(Database &db, KavettaM &w, const QVector<Address> &people, QVector<Object> &added) {
-    int owner = Root::Contacts;
+    int owner = 0;
     for (const Address &person : people) {
         const auto known = GetContactByEmailAddress(db, person.address);
         if (known) {
@@ -220,7 +225,8 @@ int ownerAmong(Database &db, KavettaM &w, const QVector<Address> &people, QVecto
 
 }  // namespace
 
-int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, const QVector<Address> &to) {
+int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, const QVector<Address> &to,
+                         std::optional<int> parent) {
     if (!databaseIsOpen(w)) return -1;
     const Ui_Kavetta &gui = w.KVGui;
     if (!subject) subject = prompt(w, GetMsgText(3078), {}, {400, 100}, QLineEdit::Normal, GetMsgText(3077));
@@ -237,11 +243,11 @@ int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, const QVec
     gui.txtEmailSendSubject->setText(NameSanatize(*subject));
     gui.txtEmailEditor->setAcceptRichText(true);
     fillPeople(w, gui.cbxEmailSendTo, to);
+    if (!begun) gui.cbxEmailSender->setCurrentIndex(0);  // the default account
     Database db(w.DBName);
     const QString html = gui.txtEmailEditor->toHtml();
-    const QTreeWidgetItem *chosen = gui.tvKavetta->placeForNew();
     const Object mail =
-        addObject(db, chosen ? itemId(chosen) : int(Root::Contacts), Entry::Email, gui.txtEmailSendSubject->text(),
+        addObject(db, parent ? *parent : placeForNew(w, Root::Contacts), Entry::Email, gui.txtEmailSendSubject->text(),
                   {{"moBelongsToID", Root::Contacts},
                    {"moSizeExclAttachments", html.size()},
                    {"moSizeInclAttachments", html.size()},
@@ -249,7 +255,7 @@ int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, const QVec
                    {"moToList", writeAddresses(to)},
                    {"moAttachmentIDs", "0"},
                    {"moBodyFormat", "emailhtml"},
-                   {"moTextBody", gui.txtEmailEditor->toPlainText()},
+                   {"moTextBody", wordsOf(*gui.txtEmailEditor->document())},
                    {"moHTMLBody", html}});
     gui.tvKavetta->goTo(showNew(w, mail, "_email.png"));
     setOpenObject(gui.stabEmailSend, mail.id);
@@ -287,30 +293,21 @@ std::optional<Mail::Saved> Mail::SaveEmail(KavettaM &w) {
     if (!typedAddresses(gui.txtEmailSendTo->text()).isEmpty()) w.on_txtEmailSendTo_returnPressed();
     if (!typedAddresses(gui.txtEmailSendCc->text()).isEmpty()) w.on_txtEmailSendCc_returnPressed();
     const QVector<Address> people = readAddresses(w.ComboBox2List(gui.cbxEmailSendTo));
-    if (people.isEmpty()) {
-        message(w, 3004);
-        gui.txtEmailSendTo->setFocus();
-        return {};
-    }
     const Written mail = written(w);
     Database db(w.DBName);
     QVector<Object> added;
     db.transaction([&] { store(w, db, DBID, ownerAmong(db, w, people, added), mail); });
     for (const Object &contact : added) showNew(w, contact, "_folder.png");
     if (!added.isEmpty()) DB::ReadInMailContacts(w);  // the next mail offers them
-    if (!finishSaving(w, DBID, mail)) return {};
-    return Saved{DBID, gui.txtEmailSendSubject->text()};
-}
-
-void Mail::keep(KavettaM &w) {
-    const Ui_Kavetta &gui = w.KVGui;
-    const int DBID = openObject(gui.stabEmailSend);
-    if (DBID <= Root::New) return void(CreateNewEmail(w));
-    const Written mail = written(w);
-    Database db(w.DBName);
-    const int owner = db.value("select moBelongsToID from MailObj where moID=:DBID", {{"DBID", DBID}}).toInt();
-    store(w, db, DBID, owner, mail);
-    finishSaving(w, DBID, mail);
+    setOpenObject(gui.stabEmailSend, DBID);
+    const QString subject = gui.txtEmailSendSubject->text(), name = subject.isEmpty() ? "Untitled" : subject;
+    if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID)) item->setText(0, name);
+    if (!mail.password.isEmpty() && !Encrypt::EncryptTreeItem(w, DBID, Entry::Email, mail.password)) {
+        message(w, 3023);  // its files
+        return {};
+    }
+    tellSaved(w, name);
+    return Saved{DBID, subject};
 }
 
 // Who wrote the mail to whom, above its text; the user writes above that.
@@ -349,7 +346,7 @@ int Mail::answer(KavettaM &w, int DBID, int parent, const QString &to, const QSt
     mail->moCcList = cc;
     showMail(w, *mail, *text);
     insertHeader(gui, *mail);
-    gui.cbxEmailSender->setCurrentIndex(qMax(0, gui.cbxEmailSender->findData(mail->moReceivedByID, TypeRole)));
+    gui.cbxEmailSender->setCurrentIndex(qMax(0, gui.cbxEmailSender->currentIndex()));
     setOpenObject(gui.stabEmailSend, draft);
     gui.txtEmailEditor->document()->setModified(true);  // until it is stored, which can fail
     writeOnPage(w, gui.stabEmailSend);
@@ -401,16 +398,18 @@ void KavettaM::on_xbtnNewEmail_clicked(bool) { writeNewEmail(*this); }
 void KavettaM::on_btnCreateNewEmail_clicked(bool) { writeNewEmail(*this); }
 void KavettaM::on_btnNewEmail_clicked(bool) { writeNewEmail(*this); }
 
+// To nobody yet when it is no contact
+static void writeTo(KavettaM &w, int DBID) {
+    Database db(w.DBName);
+    const auto person = readContact(db, DBID);
+    writeNewEmail(w, person ? QVector<Address>{{person->NickName, person->MailAddress}} : QVector<Address>());
+}
 void KavettaM::on_actionWriteEmailTo_triggered(bool) {
-    const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
-    if (!item) return;
-    Database db(DBName);
-    const auto person = itemType(item) == Entry::Contact ? readContact(db, itemId(item)) : std::nullopt;
-    writeNewEmail(*this, person ? QVector<Address>{{person->NickName, person->MailAddress}} : QVector<Address>());
+    if (const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem()) writeTo(*this, itemId(item));
 }
 void KavettaM::on_btnContactsWriteEmail_clicked(bool) {
     KVTree::WhereAmI(*this);
-    on_actionWriteEmailTo_triggered();
+    writeTo(*this, openObject(KVGui.tabContacts));
 }
 
 void KavettaM::on_btnSaveEmail_clicked(bool) { Mail::SaveEmail(*this); }

@@ -664,9 +664,9 @@ public slots:
     // File import
     void on_btnTest_clicked(bool = false);
     void on_txtImportsExclude_returnPressed();
-    // Below the current item of the tree. Gives the new objects; throws in the end when some files were left out.
-    QVector<int> ImportFiles(const QStringList &vFileList, bool FromDroppedFiles, bool ShowProgressBar);
-    void ImportFilesDialog();
+    // Below the parent, whose object gets them. Gives the new objects; throws in the end when some files were left out.
+    QVector<int> ImportFiles(const QStringList &vFileList, bool FromDroppedFiles, bool ShowProgressBar, int parent);
+    void ImportFilesDialog(int parent);
 
     // Opening objects in outside programs
     std::pair<QString, QString> DetectAppToStart(const QString &binDisplayName, const QString &binOrgFileName,

@@ -1,5 +1,6 @@
 #include "mainwindow/messages.h"
 
+#include <QAction>
 #include <QInputDialog>
 #include <QMessageBox>
 
@@ -10,7 +11,7 @@
 static QWidget *parentFor(KavettaM &w) { return w.isVisible() ? &w : nullptr; }
 
 static int showBox(KavettaM &w, const QString &html, const QString &title, QMessageBox::StandardButtons buttons,
-                   QMessageBox::StandardButton defaultButton = QMessageBox::NoButton) {
+                   QMessageBox::StandardButton defaultButton = QMessageBox::NoButton, const QString &yes = {}) {
     QMessageBox box(parentFor(w));
     box.setWindowTitle(title.isEmpty() ? w.ProgramName : title);
     if (title.isEmpty())
@@ -18,6 +19,7 @@ static int showBox(KavettaM &w, const QString &html, const QString &title, QMess
     box.setInformativeText(w.msgStartFormat + html + w.msgEndFormat);
     box.setStandardButtons(buttons);
     box.setDefaultButton(defaultButton);
+    if (!yes.isEmpty()) box.button(QMessageBox::Yes)->setText(yes);
     return box.exec();
 }
 
@@ -29,6 +31,10 @@ void tellSaved(KavettaM &w, const QString &title) {
     w.statusBar()->showMessage("\u201c" + title + "\u201d was saved.", 4000);
 }
 
+void tellCount(KavettaM &w, int number, int count) {
+    w.statusBar()->showMessage(GetMsgText(number).replace("_Count_", QString::number(count)), 10000);
+}
+
 bool ask(KavettaM &w, int number, const QString &title) {
     return showBox(w, GetMsgHTML(number), title, QMessageBox::Yes | QMessageBox::No) == QMessageBox::Yes;
 }
@@ -37,6 +43,11 @@ std::optional<bool> askToSave(KavettaM &w, const QString &html) {
     const int answer = showBox(w, html, {}, QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel);
     if (answer != QMessageBox::Save && answer != QMessageBox::Discard) return {};  // dismissed in whatever way
     return answer == QMessageBox::Save;
+}
+
+bool askToDelete(KavettaM &w, const QString &html) {
+    return showBox(w, html, {}, QMessageBox::Yes | QMessageBox::Cancel, QMessageBox::Cancel, GetMsgText(3204)) ==
+           QMessageBox::Yes;
 }
 
 bool endAllTheSame(KavettaM &w, const QString &reasonHtml) {
@@ -51,10 +62,22 @@ std::optional<QString> prompt(KavettaM &w, const QString &labelHtml, const QStri
     dialog.setLabelText(labelHtml);
     dialog.setTextEchoMode(echo);
     dialog.setTextValue(proposal);
+    if (echo == QLineEdit::Password) letShow(dialog.findChild<QLineEdit *>());
     dialog.resize(size);
     if (dialog.exec() != QDialog::Accepted) return {};
     const QString text = dialog.textValue();
     return text.isNull() ? "" : text;
+}
+
+void letShow(QLineEdit *password) {
+    const QIcon show("images/ui/showPassword.png"), hide("images/ui/hidePassword.png");
+    QAction *button = password->addAction(show, QLineEdit::TrailingPosition);
+    button->setToolTip(GetMsgText(3555));
+    QObject::connect(button, &QAction::triggered, password, [=] {
+        const bool isHidden = password->echoMode() == QLineEdit::Password;
+        password->setEchoMode(isHidden ? QLineEdit::Normal : QLineEdit::Password);
+        button->setIcon(isHidden ? hide : show);
+    });
 }
 
 QString firstLines(const QStringList &htmlLines, const QString &lineBreak) {

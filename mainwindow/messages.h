@@ -14,16 +14,20 @@ class KavettaM;
 void message(KavettaM &w, int number);
 // A box with a title of its own needs no line above its text.
 void messageHtml(KavettaM &w, const QString &html, const QString &title = {});
-void tellSaved(KavettaM &w, const QString &title);  // without a box, in the line at the bottom
+void tellSaved(KavettaM &w, const QString &title);   // without a box, in the line at the bottom
+void tellCount(KavettaM &w, int number, int count);  // there too
 bool ask(KavettaM &w, int number, const QString &title = {});
 // Lets the user save before something is lost; none when he wants to stay.
 std::optional<bool> askToSave(KavettaM &w, const QString &html);
+bool askToDelete(KavettaM &w, const QString &html);  // the Return key says no
 // Whether the program is to end though something could not be saved. The Return key says no.
 bool endAllTheSame(KavettaM &w, const QString &reasonHtml);
 // The text that was entered, or none when the prompt was cancelled.
 std::optional<QString> prompt(KavettaM &w, const QString &labelHtml, const QString &proposal = {},
                               QSize size = {400, 100}, QLineEdit::EchoMode echo = QLineEdit::Normal,
                               const QString &title = {});
+
+void letShow(QLineEdit *password);  // by a button in the field, for whoever wants to see what he types
 
 // Lines for the end of a message, and how many more there are when they are too many to read
 QString firstLines(const QStringList &htmlLines, const QString &lineBreak = "<br>");

@@ -77,11 +77,12 @@ Content contentOf(const QWidget *field) {
     return content;
 }
 
-const char *const storedContent = "storedContent";
+const char *const storedContent = "storedContent", *const otherWork = "otherWork";
 
 bool isChanged(const Page &page) {
     if (!page.save) return false;
     const bool isNew = openObject(page.widget) < 0;  // then only words are worth a question
+    if (!isNew && page.widget->property(otherWork).toBool()) return true;
     for (const QTextEdit *text : page.widget->findChildren<QTextEdit *>())
         if (text->document()->isModified() && !text->isReadOnly() && !(isNew && text->document()->isEmpty()))
             return true;
@@ -105,11 +106,11 @@ bool mayLeave(KavettaM &w, const Page &page) {
     if (!isChanged(page)) return true;
     const auto save = askToSave(w, GetMsgHTML(9103).replace("_Title_", titleOf(w, page)));
     if (!save || !*save) return save.has_value();
-    const QTreeWidgetItem *current = w.KVGui.tvKavetta->currentItem();
-    const int chosen = current ? itemId(current) : -1;
-    page.save(w);
-    w.KVGui.tvKavetta->setCurrentItem(w.KVGui.tvKavetta->find(chosen));  // saving went to the page's own item
-    return !isChanged(page);                                             // no title, no document
+    {
+        const ObjectTree::ComesBack back(*w.KVGui.tvKavetta);  // saving goes to the page's own item
+        page.save(w);
+    }
+    return !isChanged(page);  // no title, no document
 }
 
 void clear(KavettaM &w, const Page &page) {
@@ -138,6 +139,15 @@ QString nameOf(const QWidget *page) {
     return name.remove('&');
 }
 
+// An empty text says "press New" only where there is nothing to write on.
+void showHint(const QWidget *page) {
+    const char *const hint = "placeholderText";
+    const QString begin = GetMsgText(2917), write = GetMsgText(3400);
+    for (QWidget *text : page->findChildren<QWidget *>())
+        if (const QString now = text->property(hint).toString(); now == begin || now == write)
+            text->setProperty(hint, openObject(page) > 0 ? write : begin);
+}
+
 }  // namespace
 
 int openObject(const QWidget *page) {
@@ -147,8 +157,10 @@ int openObject(const QWidget *page) {
 
 void setOpenObject(QWidget *page, int DBID) {
     page->setWhatsThis(QString::number(DBID));
+    setChanged(page, false);
     for (QTextEdit *text : page->findChildren<QTextEdit *>()) text->document()->setModified(false);
     for (QWidget *field : fields(page)) field->setProperty(storedContent, QVariant::fromValue(contentOf(field)));
+    showHint(page);
     if (!page->property("needsObject").toBool()) return;  // set in its layout: what is written there has no place yet
     for (QTextEdit *text : page->findChildren<QTextEdit *>()) text->setEnabled(openObject(page) > 0);
     for (QWidget *field : fields(page)) field->setEnabled(openObject(page) > 0);
@@ -185,6 +197,8 @@ bool isChanged(KavettaM &w, const QWidget *widget) {
     return false;
 }
 
+void setChanged(QWidget *page, bool changed) { page->setProperty(otherWork, changed); }
+
 bool mayLeave(KavettaM &w, const QWidget *widget) {
     for (const Page &page : pages(w))
         if (page.widget == widget) return mayLeave(w, page);
@@ -201,17 +215,35 @@ void saveChanged(KavettaM &w) {
         if (isChanged(page) && (!page.closes || page.widget->isVisible())) page.save(w);
 }
 
-bool letGo(KavettaM &w, const QSet<int> &objects, PagesThat kind, int refusal) {
+static QVector<Page> pagesOf(KavettaM &w, const QSet<int> &objects) {
     QVector<Page> showing;
     for (const Page &page : pages(w))
-        if (objects.contains(openObject(page.widget)) && (page.save || kind == PagesThat::Show)) showing << page;
-    for (const Page &page : showing) {  // first all questions, then all changes
+        if (objects.contains(openObject(page.widget))) showing << page;
+    return showing;
+}
+
+bool letGo(KavettaM &w, const QSet<int> &objects, int refusal) {
+    QVector<Page> writing = pagesOf(w, objects);
+    writing.erase(std::remove_if(writing.begin(), writing.end(), [](const Page &page) { return !page.save; }),
+                  writing.end());
+    for (const Page &page : qAsConst(writing)) {  // first all questions, then all changes
         if (mayLeave(w, page)) continue;
         messageHtml(w, GetMsgHTML(refusal).replace("_Page_", nameOf(page.widget).toHtmlEscaped()));
         return false;
     }
-    for (const Page &page : showing) clear(w, page);
+    for (const Page &page : qAsConst(writing)) clear(w, page);
     return true;
+}
+
+void closePages(KavettaM &w, const QSet<int> &objects) {
+    for (const Page &page : pagesOf(w, objects)) clear(w, page);
+}
+
+QStringList unsavedPages(KavettaM &w, const QSet<int> &objects) {
+    QStringList names;
+    for (const Page &page : pagesOf(w, objects))
+        if (isChanged(page)) names << nameOf(page.widget);
+    return names;
 }
 
 void rename(KavettaM &w, int DBID, const QString &name) {

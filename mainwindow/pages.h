@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QSet>
+#include <QStringList>
 #include <QVector>
 
 class KavettaM;
@@ -48,13 +49,16 @@ void showPage(KavettaM &w, QWidget *page);     // brings it to the front
 void writeOnPage(KavettaM &w, QWidget *page);  // and the cursor into its editor
 
 bool isChanged(KavettaM &w, const QWidget *page);
+void setChanged(QWidget *page, bool changed);  // by work that no text and no field shows, such as turning a picture
 // Lets the user save the page if it has unsaved work. False when it is to stay as it is.
 bool mayLeave(KavettaM &w, const QWidget *page);
 bool mayLeaveAll(KavettaM &w);
 void saveChanged(KavettaM &w);  // on all pages
 
-// Takes these objects off the pages that show them, or only off those that could write over them, before they are
-// deleted or rewritten. When the user keeps one, nothing has changed, and he has read the message of this number.
-enum class PagesThat { Show, Write };
-bool letGo(KavettaM &w, const QSet<int> &objects, PagesThat kind, int refusal);
-void rename(KavettaM &w, int DBID, const QString &name);  // where pages show it
+// Takes these objects off the pages that could write over them, before they are rewritten. When the user keeps one,
+// nothing has changed, and he has read the message of this number.
+bool letGo(KavettaM &w, const QSet<int> &objects, int refusal);
+// The same for objects that go for good, off all pages that show them. Nobody is asked to save them.
+void closePages(KavettaM &w, const QSet<int> &objects);
+QStringList unsavedPages(KavettaM &w, const QSet<int> &objects);  // the names of those with unsaved work on them
+void rename(KavettaM &w, int DBID, const QString &name);          // where pages show it

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QCompleter>
+#include <QElapsedTimer>
 #include <QDateTime>
 #include <QHash>
 #include <QPersistentModelIndex>
@@ -12,6 +13,7 @@
 
 #include "core/objects.h"
 #include "core/spelling.h"
+#include "core/tree_rows.h"
 
 class DownloadWait;
 class Player;
@@ -20,11 +22,13 @@ class Recording;
 // A file of the watched import folder, as it was at the last look
 struct WatchedFile {
     qint64 size = -1;
-    QDateTime modified;
-    int DBID = 0;          // the object that another program has open by this file; 0 for a file to be imported
-    bool waits = true;     // it is new or was changed: stored by the first look that finds it the same again
-    bool refused = false;  // it can't be stored as it is, which the user knows
-    bool failed = false;   // nor could the database take it, which he knows too; the next look tries again
+    QDateTime modified = {};
+    QElapsedTimer since = {};  // the look that found it so
+    int DBID = 0;              // the object that another program has open by this file; 0 for a file to be imported
+    bool isOurs = false;       // the program itself made it, so it is imported whatever it is
+    bool waits = true;         // it is new or was changed: stored by the first look that finds it the same again
+    bool refused = false;      // it can't be stored as it is, which the user knows
+    bool failed = false;       // nor could the database take it, which he knows too; the next look tries again
 };
 
 struct VisitedObject {
@@ -46,6 +50,7 @@ struct MainState {
     QStringList FontReplacements;  // pieces of the stored list, as they are
     QString PasswdPublic = "PasswdDidNotMatch";
     QString PasswdPrivate = "PasswdDidNotMatch";
+    QStringList PasswdsOfOthers;  // those that the user has entered for what he got
     bool MergeDBs = false;
     QString PackageDB;  // plain copy of the stored package that is open on its page; empty for none
 
@@ -73,6 +78,7 @@ struct MainState {
     bool CutInProgress = false;
     int CopySourceNode = -1;           // identifier of the item that was cut or copied
     QString TreeReadFrom;              // the file whose tree is shown; it is saved into no other
+    QVector<TreeRow> StoredTree;       // as that file has it
     QVector<Object> AddToTreeDelayed;  // while mails are received: the mail program's tree lacks them
     QSet<int> RemovedDuringMailRun;    // and still holds these
     int PreviousType = 0;
@@ -92,7 +98,6 @@ struct MainState {
     QString EditFindStr;
     QPointer<QCompleter> mcCompleter;  // the contacts, for fields that take an address
     int ImageIsRotated = 0;            // quarter turns that the shown picture has and the stored one lacks
-    bool ImageIsResized = false;       // to a size of the user's choice
     bool flgSkipImageSliderUpdate = true;
     bool flgRubberBand = false;
 
@@ -105,6 +110,7 @@ struct MainState {
     QStringList DroppedFiles;
     QHash<QString, WatchedFile> FilesFromWatchDir;  // by path
     QString LastUsedImportDir, LastUsedSaveAsDir;
+    bool ForeignPrograms = false;  // those of the settings page were saved elsewhere and open nothing here
 
     // Web and network
     bool InternetConnection = true;

@@ -144,5 +144,5 @@ void KavettaM::changeEvent(QEvent *qtEvent) {
 void KavettaM::ShowMostRecent() {
     const QTreeWidgetItem *parent = KVGui.tvKavetta->currentItem();
     if (parent && parent->childCount() == 0) parent = parent->parent();
-    if (parent) KVGui.tvKavetta->setCurrentItem(parent->child(parent->childCount() - 1));
+    if (parent) KVGui.tvKavetta->goTo(parent->child(parent->childCount() - 1));
 }

@@ -1,8 +1,10 @@
 // The four web views. Commands work on the one in front.
 #include <QApplication>
 #include <QClipboard>
+#include <QDir>
 #include <QJsonArray>
 #include <QJsonDocument>
+#include <QTemporaryDir>
 #include <QWebEngineCookieStore>
 #include <QWebEngineProfile>
 #include <QWebEngineScript>
@@ -23,7 +25,19 @@ static void nameTab(const Ui_Kavetta &gui, int tab) {
     gui.stabWeb->setTabText(tab, site.isEmpty() ? GetMsgText(3500).arg(tab + 1) : site);
 }
 
+// Without folders to write in, the web engine may keep the program from ending.
+static void findRoom(QWebEngineProfile *profile) {
+    const auto isWritable = [](const QString &folder) {
+        return QDir().mkpath(folder) && QFileInfo(folder).isWritable();
+    };
+    if (isWritable(profile->persistentStoragePath()) && isWritable(profile->cachePath())) return;
+    static const QTemporaryDir folder;
+    profile->setPersistentStoragePath(folder.filePath("storage"));
+    profile->setCachePath(folder.filePath("cache"));
+}
+
 void prepareWebViews(const Ui_Kavetta &gui) {
+    findRoom(QWebEngineProfile::defaultProfile());
     for (int tab = 0; tab < gui.stabWeb->count(); ++tab) {
         QWebEngineView *view = webViews(gui)[tab];
         view->setPage(new WebPage(view));

@@ -30,15 +30,14 @@ bool showMedia(KavettaM &w, const MediaPage &page, int DBID) {
         QString("select %1 from %2 where %3 = :DBID limit 1").arg(columns.join(", "), kind.table, kind.key),
         {{"DBID", DBID}});
     if (row.isEmpty()) return false;
-    const auto plain = Decrypt::DecryptData(w, row[0].toByteArray());
-    if (!plain) return false;
+    const auto notes = Decrypt::DecryptText(w, DBID, row[0].toByteArray());
+    if (!notes) return false;
 
-    const QString notes = QString::fromUtf8(*plain);
-    Image::InsertAsResource(w, ScanForCIDs(notes), page.notes->document());
-    if (Qt::mightBeRichText(notes))
-        page.notes->setHtml(tamed(notes));
+    Image::InsertAsResource(w, ScanForCIDs(*notes), page.notes->document());
+    if (Qt::mightBeRichText(*notes))
+        page.notes->setHtml(tamed(*notes));
     else
-        page.notes->setPlainText(notes);  // a comment that the file brought along
+        page.notes->setPlainText(*notes);  // a comment that the file brought along
     for (int i = 0; i < page.fields.size(); ++i) page.fields[i].second->setText(row[i + 1].toString());
     if (page.encrypt) page.encrypt->setChecked(Encrypt::isEncrypted(row[0].toByteArray()));
     setOpenObject(page.widget, DBID);
@@ -51,31 +50,29 @@ void saveMedia(KavettaM &w, const MediaPage &page) {
     if (isRoot(DBID)) return;
     const Kind &kind = kindOf(page.type);
     const bool encrypt = page.encrypt && page.encrypt->isChecked();
-    QByteArray notes = page.notes->document()->toHtml("utf-8").toUtf8();
+    QString notes = page.notes->document()->toHtml("utf-8");
     Database db(w.DBName);
     QString password;
     if (encrypt) {
-        const QString stored = QString("select %1 from %2 where %3 = :DBID").arg(kind.html, kind.table, kind.key);
-        password = Encrypt::passwordOf(w, db.value(stored, {{"DBID", DBID}}).toByteArray());
-        notes = Encrypt::EncryptData(w, notes, password);
+        password = Encrypt::passwordOf(w, DBID, page.type);
+        notes = Encrypt::EncryptText(notes, password);
     }
 
-    Values values = {{kind.html, QString::fromUtf8(notes)}};
+    Values values = {{kind.html, notes}};
     for (const auto &[column, field] : page.fields) values << std::pair(QString(column), QVariant(field->text()));
     if (page.modified) values << std::pair(QString(page.modified), QVariant(timeStamp()));
     QStringList columns;
     for (const auto &value : values) columns << value.first + " = :" + value.first;
     values << std::pair(QString("DBID"), QVariant(DBID));
+    // Its item is called as the file was until the user gives it another name.
+    const auto &[nameColumn, name] = page.fields[0];
+    const QString stored = QString("select %1 from %2 where %3 = :DBID").arg(nameColumn, kind.table, kind.key);
+    const bool isRenamed = db.value(stored, {{"DBID", DBID}}).toString() != name->text();
     const QString sql = QString("update %1 set %2 where %3 = :DBID").arg(kind.table, columns.join(", "), kind.key);
     if (db.run(sql, values) == 0) throw Failure("This item is no longer in the database, so it was not saved.");
     setOpenObject(page.widget, DBID);
-    if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID))
-        item->setText(0, page.fields[0].second->text());
+    if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID); item && isRenamed)
+        item->setText(0, name->text());
     // The sound or the film itself, and the pictures of the notes. What can't be encrypted stays as it is.
     if (encrypt && !Encrypt::EncryptTreeItem(w, DBID, page.type, password)) message(w, 3023);
-}
-
-int parentOfNew(KavettaM &w) {
-    const QTreeWidgetItem *place = w.KVGui.tvKavetta->placeForNew();
-    return place ? itemId(place) : int(Root::New);
 }

@@ -21,5 +21,3 @@ struct MediaPage {
 // False when the user keeps what is on the page, or when there is nothing to show: the page is empty then.
 bool showMedia(KavettaM &w, const MediaPage &page, int DBID);
 void saveMedia(KavettaM &w, const MediaPage &page);
-
-int parentOfNew(KavettaM &w);  // the tree item below which a new object hangs

@@ -117,7 +117,7 @@ void KavettaM::on_btnMovieDownloadAudioOnly_clicked(bool) {
     const QString file = KVDownload::FromURL(*this);
     if (file.isEmpty()) return;
     const auto stored = qScopeGuard([&] { QFile::remove(file); });
-    if (ImportFiles({file}, false, true).isEmpty()) return;
+    if (ImportFiles({file}, false, true, placeForNew(*this)).isEmpty()) return;
     KVGui.tvKavetta->currentItem()->setText(0, name);
     RenameObj();
     KVTree::ChangeIcon(*this, "_media-audio.png");

@@ -91,7 +91,7 @@ int Movie::SaveNewMovie(KavettaM &w, const QString &name, const QString &path, c
         const BusyCursor busy;
         const QByteArray film = readWholeFile(path);
         Database db(w.DBName);
-        return addObject(db, parentOfNew(w), Entry::Movie, name,
+        return addObject(db, placeForNew(w), Entry::Movie, name,
                          {{"voBelongsToID", Root::Movies},
                           {"voOrgFileName", source},
                           {"voFormat", GetFormatType(GetFileExtension(path)).FormatData},
@@ -167,7 +167,7 @@ void KavettaM::on_btnMovieBookmark_clicked(bool) {
     if (address.isEmpty()) return;
     Database db(DBName);
     const Object bookmark =
-        SaveBinData(db, parentOfNew(*this), name, name, Entry::MovieStream, "video/stream,url,14,0", address.toUtf8());
+        SaveBinData(db, placeForNew(*this), name, name, Entry::MovieStream, "video/stream,url,14,0", address.toUtf8());
     KVGui.tvKavetta->goTo(showNew(*this, bookmark, "_web.png"));
     if (openObject(KVGui.stabMovieStreams) < 0) setOpenObject(KVGui.stabMovieStreams, 0);  // nothing is unsaved now
 }
@@ -199,6 +199,7 @@ void KavettaM::on_actionMediaSizeMovieToTab_triggered(bool) { showForm(KVGui, fa
 void KavettaM::on_actionMediaSizeMovieBack_triggered(bool) { showForm(KVGui, true); }
 
 void KavettaM::on_actionMediaOpenWithExtApp_triggered(bool) {
-    KVTree::WhereAmI(*this);
-    if (const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem()) ShowOrPlayData(itemType(item), itemId(item));
+    const QWidget *page = shownPage(*this);
+    if (const QTreeWidgetItem *item = page ? KVGui.tvKavetta->find(openObject(page)) : nullptr)
+        ShowOrPlayData(itemType(item), itemId(item));
 }

@@ -58,7 +58,7 @@ static Object addStation(KavettaM &w, int parent, const QString &name, const Val
 static void openList(KavettaM &w, int DBID) {
     const auto [name, address] = w.GetRadioStreamMetaData(DBID);
     const Object station = addStation(w, DBID, name, {{"orsStreamURL", address}});
-    showNew(w, station, "_multimedia.png");
+    w.KVGui.tvKavetta->goTo(showNew(w, station, "_multimedia.png"));
     open(w, station.id);
 }
 
@@ -71,8 +71,8 @@ void RadioStream::CreateNewRadioStream(KavettaM &w) {
     if (!name) return;
     const Ui_Kavetta &gui = w.KVGui;
     const Object station = addStation(
-        w, parentOfNew(w), *name, {{"orsStreamURL", "http://"}, {"orsPlayListURL", "http://"}, {"orsNotes", *name}});
-    showNew(w, station, "_multimedia.png");
+        w, placeForNew(w), *name, {{"orsStreamURL", "http://"}, {"orsPlayListURL", "http://"}, {"orsNotes", *name}});
+    w.KVGui.tvKavetta->goTo(showNew(w, station, "_multimedia.png"));
     show(w, station.id);
     for (QLineEdit *address : {gui.txtOnlineRadioStreamURL, gui.txtOnlineRadioPlayListURL}) address->clear();
     gui.txtOnlineRadioNotes->clear();
@@ -86,8 +86,8 @@ bool RadioStream::GetOnlineRadioStream(KavettaM &w, int DBID) { return showMedia
 void RadioStream::SaveRadioStream(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     if (openObject(gui.stabOnlineRadioStreams) < 0 && isChanged(w, gui.stabOnlineRadioStreams)) {
-        const Object station = addStation(w, parentOfNew(w), gui.txtOnlineRadioStreamName->text(), {});
-        showNew(w, station, "_multimedia.png");
+        const Object station = addStation(w, placeForNew(w), gui.txtOnlineRadioStreamName->text(), {});
+        w.KVGui.tvKavetta->goTo(showNew(w, station, "_multimedia.png"));
         setOpenObject(gui.stabOnlineRadioStreams, station.id);
     }
     saveMedia(w, radioPage(gui));

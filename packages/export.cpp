@@ -1,11 +1,10 @@
 #include "packages/export.h"
 
-#include <QBuffer>
 #include <QDir>
 #include <QFileDialog>
 #include <QRegularExpression>
 #include <QScopeGuard>
-#include <QTextDocumentWriter>
+#include <QTextDocument>
 
 #include "core/database.h"
 #include "core/formats.h"
@@ -18,6 +17,7 @@
 #include "mail/vcard.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "packages/odf.h"
 #include "transfer/import_files.h"
 #include "tree/removal.h"
 #include "tree/tree.h"
@@ -36,6 +36,13 @@ QString askFile(KavettaM &w, const QString &proposal) {
     return QFileInfo(name).fileName().isEmpty() ? QString() : name;
 }
 
+// Whoever types a name of his own may leave out the ending, which tells other programs what the file is.
+QString withEnding(const QString &name, const QString &ending) {
+    static const QRegularExpression other("\\.[A-Za-z]\\w{0,5}$");  // "jpeg" is as good as "jpg"
+    const bool isPackage = ending == GetFormatType("_kvpackage").FileExt;
+    return name.endsWith(ending, Qt::CaseInsensitive) || (!isPackage && name.contains(other)) ? name : name + ending;
+}
+
 bool isTaken(KavettaM &w, const QString &file) {
     if (QFileInfo::exists(file)) message(w, 3115);
     return QFileInfo::exists(file);
@@ -49,8 +56,8 @@ void writeOwnedFiles(KavettaM &w, int DBID, const QString &folder) {
             writeFile(folder + owned[0].toString() + ".html", *data, Existing::Replace);
 }
 
-// Makes a file object of the cards and hangs it below the item that they come from.
-void storeCards(KavettaM &w, int DBID, const QString &name) {
+// Makes a file object of the cards and hangs it below the item that they come from. Gives what the user has to know.
+QString storeCards(KavettaM &w, int DBID, const QString &name) {
     QString cards;
     if (DBID == Root::Contacts) {
         for (const Row &contact : Database(w.DBName).rows("select mcID from MailContacts"))
@@ -63,6 +70,10 @@ void storeCards(KavettaM &w, int DBID, const QString &name) {
         AddFileToTree(w, DBID, shortFileName("KVContactData_" + owner + ".vcf"), cards.toUtf8(), "_contact.png");
     Database db(w.DBName);
     MakeBinDataBelongTo(db, card, DBID);
+    const bool hasSecrets =
+        !db.row("select 1 from MailContacts where mcNotes like '<encrypted>%' and :DBID in (mcID, 1)", {{"DBID", DBID}})
+             .isEmpty();
+    return hasSecrets ? "<br><br>" + GetMsgHTML(3556) : QString();
 }
 
 void saveAll(KavettaM &w, const QVector<Object> &objects) {
@@ -88,13 +99,14 @@ void saveAll(KavettaM &w, const QVector<Object> &objects) {
 
 }  // namespace
 
-void SaveAs(KavettaM &w, const QTextDocument &pDocument, const QString &pDocTitle, int DBID, const QString &pFormat) {
+void SaveAs(KavettaM &w, QTextDocument &pDocument, const QString &pDocTitle, int DBID, const QString &pFormat) {
     const QString folder = askFolder(w, GetMsgText(3038));
     if (folder.isEmpty()) return;
     const QString title = shortFileName(FileSanatize(pDocTitle)) + '_' + QString::number(DBID);
     const QString name = askFile(w, QDir::toNativeSeparators(folder + title));
     if (name.isEmpty()) return;
-    const QString target = QDir(folder).filePath(name) + (pFormat == "HTML" ? ".html" : ".odt");
+    const QString ending = pFormat == "HTML" ? ".html" : ".odt", file = QDir(folder).filePath(name),
+                  target = file.endsWith(ending, Qt::CaseInsensitive) ? file : file + ending;
     if (isTaken(w, target)) return;
     if (pFormat == "HTML") {
         writeOwnedFiles(w, DBID, folder);
@@ -102,10 +114,7 @@ void SaveAs(KavettaM &w, const QTextDocument &pDocument, const QString &pDocTitl
         html.replace(QRegularExpression("cid:([0-9]+)\""), "\\1.html\"");
         writeFile(target, SaveAsPrepare(html).toUtf8());
     } else {
-        QBuffer odt;
-        if (!QTextDocumentWriter(&odt, "ODF").write(&pDocument))
-            throw Failure("The text could not be turned into ODF.");
-        writeFile(target, odt.data());
+        writeFile(target, odfOf(pDocument));
     }
     w.LastUsedSaveAsDir = folder;
 }
@@ -169,7 +178,7 @@ bool SaveBinDataAs(KavettaM &w, const QString &DirName, int DBID, int tvType, co
     if (folder.isEmpty()) return false;
     QString entered = askFile(w, name);
     if (entered.isEmpty()) return false;
-    const QString target = QDir(folder).filePath(entered.replace(' ', '_'));
+    const QString target = QDir(folder).filePath(withEnding(entered.replace(' ', '_'), extension));
     if (isTaken(w, target)) return false;
     writeFile(target, file[2].toByteArray());
     w.LastUsedSaveAsDir = folder;
@@ -181,14 +190,15 @@ void KVObject::SaveAs(KavettaM &w) {
     const ObjectTree *tree = w.KVGui.tvKavetta;
     if (!tree->currentItem()) return;
     const PausedTimers pause(w);
+    QString leftOut;
     if (const Object contact = objectOf(tree->currentItem()); contact.type == Entry::Contact)
-        storeCards(w, contact.id, contact.name);  // and goes on with the card
+        leftOut = storeCards(w, contact.id, contact.name);  // and goes on with the card
 
     // Items can go while a dialog is open.
     const Object object = objectOf(tree->currentItem());
     const QVector<Object> below = KVTree::TraverseTreeItem(tree->currentItem());
     try {
-        message(w, 3027);
+        messageHtml(w, GetMsgHTML(3027) + leftOut);
         if (below.isEmpty())
             SaveBinDataAs(w, "", object.id, object.type, object.name);
         else

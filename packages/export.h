@@ -9,7 +9,7 @@ class QTextDocument;
 
 // A document or mail that is being edited. As "HTML" the files that it owns are written beside it, each under its
 // number; as "ODF" it is one file for word processors.
-void SaveAs(KavettaM &w, const QTextDocument &pDocument, const QString &pDocTitle, int DBID, const QString &pFormat);
+void SaveAs(KavettaM &w, QTextDocument &pDocument, const QString &pDocTitle, int DBID, const QString &pFormat);
 QString SaveAsPrepare(QString HTMLBody);  // the editor's HTML as browsers like it
 
 // The data of a stored file, track or movie; other objects have none and are passed over. Without a folder the user is

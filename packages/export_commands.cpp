@@ -8,6 +8,7 @@
 void KavettaM::on_actionExport_triggered(bool) { KVObject::SaveAs(*this); }
 void KavettaM::on_xbtnExport_clicked(bool) { KVObject::SaveAs(*this); }
 void KavettaM::on_actionSaveImageAs_triggered(bool) {
+    if (openObject(KVGui.tabImages) < 0) return;
     KVTree::WhereAmI(*this);
     KVObject::SaveAs(*this);
 }

@@ -1,6 +1,7 @@
 #include "packages/packager.h"
 
 #include <QFile>
+#include <QFileInfo>
 #include <QScopeGuard>
 #include <QToolTip>
 
@@ -12,11 +13,12 @@
 #include "core/paths.h"
 #include "core/schema.h"
 #include "encryption/encryption.h"
+#include "encryption/gnupg.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
-#include "transfer/import_files.h"
 #include "transfer/merge_package.h"
 #include "tree/objects.h"
 #include "tree/tree.h"
@@ -78,7 +80,7 @@ void PackageMngr::CreateNewPackage(KavettaM &w) {
     // The item marks its place. The object comes with the first save.
     Database db(w.DBName);
     const int DBID = SetIDToUse(db);
-    QTreeWidgetItem *item = AddItemToTree(w, gui.tvKavetta->placeForNew(), DBID, *name, Entry::Package);
+    QTreeWidgetItem *item = AddItemToTree(w, gui.tvKavetta->find(placeForNew(w)), DBID, *name, Entry::Package);
     item->setIcon(0, KVTree::icon("_Kavetta.png"));
     gui.tvKavetta->goTo(item);
     setOpenObject(gui.tabPackager, DBID);
@@ -90,7 +92,7 @@ void PackageMngr::GetPackage(KavettaM &w, int DBID) {
     const Row stored = Database(w.DBName).row("select binData, binDisplayName from binObj where binID=:DBID limit 1",
                                               {{"DBID", DBID}});
     if (stored.isEmpty() || !mayLeave(w, gui.tabPackager)) return;
-    const auto file = plainCopy(w, stored[0].toByteArray(), 3098);
+    const auto file = plainCopy(w, stored[0].toByteArray());
     if (!file) return;
     QVector<TreeRow> rows;
     try {
@@ -113,6 +115,51 @@ void PackageMngr::CancelPackage(KavettaM &w) {
     setOpenObject(w.KVGui.tabPackager, openObject(w.KVGui.tabPackager));  // nothing is left to save
 }
 
+Object PackageMngr::store(KavettaM &w, const QVector<PackageItem> &items, const QString &name, const QString &password,
+                          int before) {
+    const qint64 size = sizeOf(items, w.DBName, w.PackageDB);
+    if (size > GnuPG::largestValue) throw Failure(GetMsgHTML(3553), Failure::Html);
+    const QString plain = CreateTempFile("_tmpKV_DBData_", "._kvpackage"), closed = plain + ".asc";
+    const auto remove = qScopeGuard([&] {
+        for (const QString &file : {plain, closed}) QFile::remove(file);
+    });
+    const auto written = [&](const QString &file) {
+        return [=] { return qMin(1.0, double(QFileInfo(file).size()) / double(size + 1)); };
+    };
+    LongWork(w).run([&] { writePackage(plain, items, w.DBName, w.PackageDB); }, written(plain));
+    Encrypt::EncryptForOthers(w, plain, password);
+
+    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, before);
+    const int parent = item && item->parent() ? itemId(item->parent()) : int(Root::New);
+    Object package;
+    const auto closeAndStore = [&] {
+        fillFile(closed, Encrypt::mark);
+        GnuPG::encryptFile(plain, closed, password, {packageRemark});
+        QFile file(closed);
+        uchar *bytes = file.open(QFile::ReadOnly) ? file.map(0, file.size()) : nullptr;  // it would fill the memory
+        if (!bytes) throw Failure("The package could not be read: " + file.errorString() + '.');
+        const QString now = timeStamp();
+        Database db(w.DBName);
+        package = db.transaction([&] {
+            const Object package =
+                addObject(db, parent, Entry::Package, name,
+                          {{"binBelongsToID", Root::Images},
+                           {"binOrgFileName", name},
+                           {"binFormatType", GetFormatType("_kvpackage").FormatData},
+                           {"binCrDate", now},
+                           {"binModDate", now},
+                           {"binSize", QFileInfo(plain).size()},
+                           {"binData", QByteArray::fromRawData(reinterpret_cast<char *>(bytes), int(file.size()))}});
+            if (db.hasTable("Tags"))
+                db.run("update Tags set tagID=:new where tagID=:old", {{"new", package.id}, {"old", before}});
+            removeObjects(db, {{before, 0, Entry::Package, name}});
+            return package;
+        });
+    };
+    LongWork(w).run(closeAndStore, written(closed));
+    return package;
+}
+
 void PackageMngr::SavePackage(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     if (!databaseIsOpen(w)) return;
@@ -133,37 +180,13 @@ void PackageMngr::SavePackage(KavettaM &w) {
     const QString entered = gui.txtPackagerName->text().trimmed(),
                   name = entered.isEmpty() ? "Kavetta package" : entered;
     const int before = openObject(gui.tabPackager);
+    const Object stored = store(w, items, name, *password, before);
     QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, before);
-    {
-        const BusyCursor busy;
-        const QString file = CreateTempFile("_tmpKV_DBData_", "._kvpackage");
-        const auto remove = qScopeGuard([&] { QFile::remove(file); });
-        writePackage(file, items, w.DBName, w.PackageDB);
-        const QByteArray plain = readWholeFile(file), closed = Encrypt::EncryptData(w, plain, *password);
-
-        const QString now = timeStamp();
-        Database db(w.DBName);
-        const Object stored = db.transaction([&] {
-            const Object package =
-                addObject(db, item && item->parent() ? itemId(item->parent()) : int(Root::New), Entry::Package, name,
-                          {{"binBelongsToID", Root::Images},
-                           {"binOrgFileName", name},
-                           {"binFormatType", GetFormatType("_kvpackage").FormatData},
-                           {"binCrDate", now},
-                           {"binModDate", now},
-                           {"binSize", plain.size()},
-                           {"binData", closed}});
-            if (db.hasTable("Tags"))
-                db.run("update Tags set tagID=:new where tagID=:old", {{"new", package.id}, {"old", before}});
-            removeObjects(db, {{before, 0, Entry::Package, name}});
-            return package;
-        });
-        if (item) {
-            item->setText(0, name);
-            item->setData(0, IdRole, stored.id);
-        } else {
-            item = showNew(w, stored, {});
-        }
+    if (item) {
+        item->setText(0, name);
+        item->setData(0, IdRole, stored.id);
+    } else {
+        item = showNew(w, stored, {});
     }
     item->setIcon(0, KVTree::icon("_Kavetta.png"));
     gui.tvKavetta->goTo(item);

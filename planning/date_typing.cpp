@@ -11,29 +11,30 @@
 
 namespace {
 
-// What the text leaves out stays as it was.
-std::optional<QDateTime> readDate(const QString &text, QDateTime moment) {
+struct WholeDate {
+    QDateTime moment;
+    QDateTimeEdit::Section last;  // the part that was read last
+};
+
+// A date, with as much of a time as there is. The rest stays as it was.
+std::optional<WholeDate> readDate(const QString &text, QDateTime moment) {
     static const QRegularExpression form(
-        "^\\s*(?:(\\d{4})[-_/. ](\\d{1,2}|[a-z]{3})[a-z]*[-_/. ](\\d{1,2}))?[-_T, "
-        "]*(?:(\\d{1,2}:\\d\\d)(?::\\d\\d)?)?\\s*$",
+        "^\\s*(\\d{4})[-_/. ]*(\\d\\d|(?<=[-_/. ])\\d(?=[-_/. ])|[a-z]{3})[a-z]*[-_/. ]*(\\d{1,2})"
+        "(?:[-_T:, ]*(\\d{1,2})(?:[: ]*(\\d{1,2})(?::\\d{0,2})?)?)?[-_T:, ]*$",
         QRegularExpression::CaseInsensitiveOption);
     const QRegularExpressionMatch parts = form.match(text);
-    if (!parts.hasMatch() || text.trimmed().isEmpty()) return {};
-    if (!parts.captured(1).isEmpty()) {
-        int month = parts.captured(2).toInt();
-        for (int i = 1; i <= 12; ++i)
-            if (QLocale::c().monthName(i, QLocale::ShortFormat).compare(parts.captured(2), Qt::CaseInsensitive) == 0)
-                month = i;
-        const QDate date(parts.captured(1).toInt(), month, parts.captured(3).toInt());
-        if (!date.isValid()) return {};
-        moment.setDate(date);
-    }
-    if (!parts.captured(4).isEmpty()) {
-        const QTime time = QTime::fromString(parts.captured(4), "H:mm");
-        if (!time.isValid()) return {};
-        moment.setTime(time);
-    }
-    return moment;
+    int month = parts.captured(2).toInt();
+    for (int i = 1; i <= 12; ++i)
+        if (QLocale::c().monthName(i, QLocale::ShortFormat).compare(parts.captured(2), Qt::CaseInsensitive) == 0)
+            month = i;
+    const QDate date(parts.captured(1).toInt(), month, parts.captured(3).toInt());
+    if (!date.isValid()) return {};
+    moment.setDate(date);
+    if (parts.captured(4).isEmpty()) return WholeDate{moment, QDateTimeEdit::DaySection};
+    const QTime time(parts.captured(4).toInt(), parts.captured(5).toInt());
+    if (!time.isValid()) return {};
+    moment.setTime(time);
+    return WholeDate{moment, parts.captured(5).isEmpty() ? QDateTimeEdit::HourSection : QDateTimeEdit::MinuteSection};
 }
 
 class Typing : public QObject {
@@ -45,7 +46,7 @@ public:
 
     bool eventFilter(QObject *, QEvent *event) override {
         if (event->type() == QEvent::KeyPress) return press(static_cast<QKeyEvent *>(event));
-        if (event->type() == QEvent::FocusIn || event->type() == QEvent::MouseButtonPress) restart();
+        if (event->type() == QEvent::FocusIn || event->type() == QEvent::MouseButtonPress) typed.clear();
         if (event->type() == QEvent::MouseButtonRelease &&
             static_cast<QMouseEvent *>(event)->button() == Qt::MiddleButton)
             return paste(QClipboard::Selection);
@@ -63,76 +64,52 @@ public:
     }
 
 private:
-    void restart() {
-        typed.clear();
-        month.clear();
-        section = -1;
+    bool enter(const QString &text) {
+        const auto date = readDate(text, before);
+        if (!date) return false;
+        field->setDateTime(date->moment);
+        field->setSelectedSection(date->last);
+        return true;
     }
 
     bool paste(QClipboard::Mode mode) {
-        const auto moment = readDate(QApplication::clipboard()->text(mode), field->dateTime());
-        if (moment) field->setDateTime(*moment);
-        restart();
-        return moment.has_value();
+        typed.clear();
+        before = field->dateTime();
+        return enter(QApplication::clipboard()->text(mode));
     }
 
-    void goOn() {
-        const int next = field->currentSectionIndex() + 1;
-        if (next < field->sectionCount()) field->setSelectedSection(field->sectionAt(next));
-    }
-
-    // True when nothing is left to do for the field.
+    // The field takes each key as it always does, until all that was typed is a date. True when nothing is left to do.
     bool press(const QKeyEvent *key) {
         if (key->matches(QKeySequence::Paste)) return paste(QClipboard::Clipboard);
-        const bool isTab = key->key() == Qt::Key_Tab && key->modifiers() == Qt::NoModifier;
-        const QString text = isTab ? " " : key->text();
+        const QString text = key->key() == Qt::Key_Tab && !key->modifiers() ? " " : key->text();
         if (text.isEmpty() && (key->key() < Qt::Key_Home || key->key() > Qt::Key_PageDown)) return false;  // Shift
         if (text.isEmpty() || !text[0].isPrint() || key->modifiers() & (Qt::ControlModifier | Qt::AltModifier)) {
-            restart();
+            typed.clear();
             return false;
         }
-        if (text[0].isLetterOrNumber()) return typeInto(text);
-        const bool wentOn = section >= 0 && field->currentSectionIndex() != section;
-        typed += text;
-        month.clear();
-        section = -1;
-        if (!wentOn && isTab) return false;
-        if (!wentOn) goOn();
-        return true;
-    }
-
-    bool typeInto(const QString &text) {
-        static const QRegularExpression year("^\\d{4}[^:]$"), end(":\\d\\d$");
-        if (typed.contains(end)) restart();
+        if (readDate(typed, before) && !readDate(typed + text, before)) typed.clear();  // another one begins
         if (typed.isEmpty()) {
             before = field->dateTime();
+            section = -1;
             if (line->selectedText() == line->text()) field->setSelectedSection(QDateTimeEdit::YearSection);
         }
-        if (typed.contains(year)) {  // so it was no time of day
-            field->setDateTime(before.addYears(typed.left(4).toInt() - before.date().year()));
-            field->setSelectedSection(QDateTimeEdit::MonthSection);
-        }
         typed += text;
-        const bool isMonth = field->currentSection() == QDateTimeEdit::MonthSection;
-        if (text[0].isLetter() && !isMonth) return true;  // the rest of "January"
+        if (!text[0].isLetterOrNumber()) {
+            // Behind a complete part the field has gone on by itself, and this sign doesn't go further.
+            const bool wentOn = section >= 0 && field->currentSectionIndex() != section;
+            section = -1;
+            return wentOn;
+        }
+        const bool isDate = enter(typed);
         section = field->currentSectionIndex();
-        if (text[0].isLetter() || !isMonth) return false;
-        month += text;
-        const int number = month.toInt();
-        if (number >= 1 && number <= 12) field->setDate(field->date().addMonths(number - field->date().month()));
-        field->setSelectedSection(QDateTimeEdit::MonthSection);
-        if (month.size() < 2 && number < 2) return true;  // 10 to 12 may follow
-        month.clear();
-        goOn();
-        return true;
+        return isDate;
     }
 
     QDateTimeEdit *field;
     QLineEdit *line;
     QString typed;     // since the person came to the field or moved in it
-    QString month;     // its digits
     QDateTime before;  // what was typed
-    int section = -1;  // that the last sign went into
+    int section = -1;  // that the last letter or digit went into
 };
 
 }  // namespace

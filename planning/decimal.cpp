@@ -15,6 +15,18 @@ static mpz_class powerOfTen(int exponent) {
     return power;
 }
 
+std::optional<QString> typedNumber(const QString &text) {
+    static const QRegularExpression unclear("^[+-]?[1-9]\\d{0,2}[.,]\\d{3}$"),
+        grouped("^([+-]?\\d{1,3}(?:([.,])\\d{3})(?:\\2\\d{3})*)(?:(?!\\2)[.,](\\d+))?$");
+    const QString number = text.trimmed();
+    if (number.contains(unclear)) return {};
+    const QRegularExpressionMatch parts = grouped.match(number);
+    const bool isGrouped = parts.hasMatch() && !number.startsWith('0');
+    if (!isGrouped) return QString(text).replace(',', '.');
+    const QString whole = parts.captured(1).remove(parts.captured(2));
+    return parts.captured(3).isEmpty() ? whole : whole + '.' + parts.captured(3);
+}
+
 Decimal::Decimal(const QString &text) {
     static const QRegularExpression number("^\\s*([+-]?)(?=\\.?[0-9])([0-9]*)\\.?([0-9]*)([eE][+-]?[0-9]{1,6})?\\s*$");
     const QRegularExpressionMatch parts = number.match(text);

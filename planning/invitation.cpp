@@ -4,6 +4,7 @@
 #include "core/html.h"
 #include "core/ical.h"
 #include "core/references.h"
+#include "core/time_item.h"
 #include "core/zone.h"
 #include "editor/images.h"
 #include "lang/texts.h"
@@ -14,13 +15,19 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "planning/attachment.h"
-#include "planning/time_item.h"
 #include "planning/time_page.h"
 #include "tree/tree.h"
 
 namespace {
 
 QString startOf(const TimeItem &item) { return QLocale::c().toString(item.starts, "dd MMM yyyy, HH:mm"); }
+
+bool isAnswer(const QString &timEntryType, const QString &timStatus) {
+    return timEntryType == "MeetingRequest" && (timStatus == "Accepted" || timStatus == "Declined");
+}
+bool isAnswer(const Ui_Kavetta &gui) {
+    return isAnswer(gui.cbxTIMType->currentData().toString(), gui.cbxTIMStatus->currentData().toString());
+}
 
 // Requests go to the invited people. An answer goes to the organizer alone, whose calendar waits for it.
 CalendarEvent eventOf(const TimeItem &item, const Address &sender) {
@@ -33,11 +40,11 @@ CalendarEvent eventOf(const TimeItem &item, const Address &sender) {
     event.end = item.ends;
     event.stamp = QDateTime::currentDateTime();
     const bool isMeeting = item.timEntryType == "MeetingRequest";
-    const bool isAnswer = isMeeting && (item.timStatus == "Accepted" || item.timStatus == "Declined");
-    if (isAnswer) event.method = CalendarEvent::Reply;
-    const QString status = isAnswer ? item.timStatus.toUpper() : isMeeting ? "NEEDS-ACTION" : "ACCEPTED";
+    const bool answers = isAnswer(item.timEntryType, item.timStatus);
+    if (answers) event.method = CalendarEvent::Reply;
+    const QString status = answers ? item.timStatus.toUpper() : isMeeting ? "NEEDS-ACTION" : "ACCEPTED";
     event.attendees << Attendee{sender.name, sender.address, status, isMeeting};
-    if (isMeeting && !isAnswer)
+    if (isMeeting && !answers)
         for (const Address &person : readAddresses(item.timToList))
             if (person.address.compare(sender.address, Qt::CaseInsensitive) != 0)
                 event.attendees << Attendee{person.name, person.address, "NEEDS-ACTION"};
@@ -59,6 +66,7 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     const int DBID = openObject(gui.stabTIMCreateEdit);
     if (DBID < 0) return message(w, 3002);
+    if (!isOrganizer(gui) && !isAnswer(gui) && !ask(w, 3351)) return;
     SaveTIM(w);
     if (isChanged(w, gui.stabTIMCreateEdit)) return;  // it could not be saved, and the user knows why
     const Address sender{gui.cbxTIMSender->currentText(), gui.cbxTIMSender->currentData(TypeRole).toString()};
@@ -78,20 +86,29 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
     const bool isSecret = gui.chkTIMEncrypt->isChecked();
     const QString body = isSecret ? QString() : gui.txtTIMEditor->toHtml();
     event.description = "When: " + startOf(*item) + "\nWhere: " + item->timLocation + "\nTime zone: " + zone + "\n\n" +
-                        (isSecret ? QString() : gui.txtTIMEditor->toPlainText());
+                        (isSecret ? QString() : wordsOf(*gui.txtTIMEditor->document()));
 
-    gui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(w, DBID));  // the email hangs below it
-    const int mail = Mail::CreateNewEmail(w, item->timSubject, recipients(db, *item, event, sender));
+    const QString answer = event.method == CalendarEvent::Reply ? item->timStatus : QString();
+    const int mail = Mail::CreateNewEmail(w, (answer.isEmpty() ? "" : answer + ": ") + item->timSubject,
+                                          recipients(db, *item, event, sender), DBID);
     if (mail < 0) return;
     gui.cbxEmailSender->setCurrentIndex(gui.cbxTIMSender->currentIndex());
     Image::InsertAsResource(w, ScanForCIDs(body), gui.txtEmailEditor->document());
     gui.txtEmailEditor->setHtml(tamed(body));
     QTextCursor top(gui.txtEmailEditor->document());
+    if (!answer.isEmpty()) top.insertHtml("<b>" + answer + " by " + sender.name.toHtmlEscaped() + "</b>");
     top.insertHtml(QString("<hr size=2 width=\"100%\" align=left><b>  When: </b>%1<br><b>  Where: </b>%2<br>"
                            "<b>Time zone: </b>%3<hr size=2 width=\"100%\" align=left><br>")
                        .arg(startOf(*item), item->timLocation.toHtmlEscaped(), zone.toHtmlEscaped()));
     attachToMail(w, mail, "KavettaMeetingRequest.ics", "text/calendar", calendarText(event).toUtf8());
-    Mail::keep(w);
+    Mail::SaveEmail(w);
+}
+
+void TIM::connectPage(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    for (QComboBox *choice : {gui.cbxTIMType, gui.cbxTIMStatus})
+        QObject::connect(choice, qOverload<int>(&QComboBox::currentIndexChanged), gui.btnSendAndSaveTIM,
+                         [&gui] { gui.btnSendAndSaveTIM->setText(GetMsgText(isAnswer(gui) ? 3350 : 2798)); });
 }
 
 void KavettaM::on_btnSendAndSaveTIM_clicked(bool) { TIM::SendAndSaveTIM(*this); }

@@ -25,9 +25,9 @@ Object addInvoice(Database &db, int parent) {
                       {"invInvoiceID", number},
                       {"invCrDate", timeStamp(now)},
                       {"invDueDate", timeStamp(now.addDays(28))},
-                      {"invCrYear", now.toString("yyyy")},
-                      {"invCrMonth", now.toString("MM")},
-                      {"invCrDay", now.toString("dd")}};
+                      {"invCrYear", QLocale::c().toString(now, "yyyy")},
+                      {"invCrMonth", QLocale::c().toString(now, "MM")},
+                      {"invCrDay", QLocale::c().toString(now, "dd")}};
         for (const char *column :
              {"invProjectID", "invTemplateID", "invForMailID", "invContactData", "invYourRef", "invIntroText",
               "invStatus", "invCurrency", "invCalcRow1", "invCalcRow2", "invCalcRow3", "invCalcRow4", "invCalcRow5",

@@ -1,6 +1,7 @@
 #include "planning/invoice_page.h"
 
 #include <QDoubleValidator>
+#include <QRegularExpression>
 #include <QTextDocument>
 
 #include "core/html.h"
@@ -16,6 +17,7 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "planning/attachment.h"
+#include "planning/decimal.h"
 #include "planning/invoice.h"
 #include "tree/objects.h"
 #include "tree/removal.h"
@@ -39,7 +41,8 @@ const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
             .lists = {gui.cbxCreateInvoiceFor}};
 });
 
-// Where the decimals begin with a comma, it is written as the point that the calculation reads.
+// While a number is typed, it can have thousands and decimals. Once it is complete, it is written as the calculation
+// reads it.
 class NumberValidator : public QDoubleValidator {
 public:
     explicit NumberValidator(QObject *parent) : QDoubleValidator(-99999999.99, 99999999.99, 2, parent) {
@@ -48,9 +51,13 @@ public:
         setLocale(point);
     }
     State validate(QString &input, int &position) const override {
-        input.replace(',', '.');
-        return QDoubleValidator::validate(input, position);
+        static const QRegularExpression grouped("^[+-]?\\d{1,3}(([.,])\\d{3}(\\2\\d{3})*)?([.,]\\d{0,2})?$");
+        QString plain = QString(input).replace(',', '.');
+        const State state = QDoubleValidator::validate(plain, position);
+        if (state == Acceptable && plain == input) return Acceptable;
+        return state != Invalid || input.contains(grouped) ? Intermediate : Invalid;
     }
+    void fixup(QString &input) const override { input = typedNumber(input).value_or(input); }
 };
 
 struct LineFields {
@@ -66,6 +73,23 @@ QVector<LineFields> lineFields(const Ui_Kavetta &gui) {
              gui.txtCreateInvoiceBasePrice_3, gui.txtCreateInvoiceVAT_3, gui.txtCreateInvoiceVATAmount_3},
             {gui.txtCreateInvoiceDesc_4, gui.txtCreateInvoicePricePerUnit_4, gui.txtCreateInvoiceUnits_4,
              gui.txtCreateInvoiceBasePrice_4, gui.txtCreateInvoiceVAT_4, gui.txtCreateInvoiceVATAmount_4}};
+}
+
+QString numberIn(const QLineEdit *field) { return typedNumber(field->text()).value_or(field->text()); }
+
+// Tells the user when it can't be known which number he means.
+bool numbersAreClear(KavettaM &w) {
+    for (const LineFields &line : lineFields(w.KVGui))
+        for (QLineEdit *field : {line.price, line.units, line.VAT}) {
+            if (typedNumber(field->text())) continue;
+            messageHtml(w, GetMsgHTML(3352).replace("_Number_", field->text()));
+            showPage(w, w.KVGui.stabInvoices);
+            w.KVGui.stabInvoices->setCurrentIndex(1);
+            field->setFocus();
+            field->selectAll();
+            return false;
+        }
+    return true;
 }
 
 InvoiceRecord readPage(const Ui_Kavetta &gui) {
@@ -84,10 +108,10 @@ InvoiceRecord readPage(const Ui_Kavetta &gui) {
     invoice.lines.clear();
     for (const LineFields &line : lineFields(gui))
         invoice.lines << InvoiceLine{line.description->toPlainText(),
-                                     line.price->text(),
-                                     line.units->text(),
+                                     numberIn(line.price),
+                                     numberIn(line.units),
                                      line.base->text(),
-                                     line.VAT->text(),
+                                     numberIn(line.VAT),
                                      line.VATAmount->text()};
     invoice.invBaseTotal = gui.txtCreateInvoiceBaseTotal->text();
     invoice.invVATTotal = gui.txtCreateInvoiceVATTotal->text();
@@ -129,9 +153,7 @@ void fillPage(const Ui_Kavetta &gui, const InvoiceRecord &invoice) {
         fields[i].VAT->setText(invoice.lines[i].VAT);
         for (QLineEdit *number : {fields[i].price, fields[i].units, fields[i].VAT}) {
             if (!number->validator()) number->setValidator(new NumberValidator(number));
-            QString text = number->text();  // a default or an old one may have a comma
-            int position = 0;
-            if (number->validator()->validate(text, position) == QValidator::Acceptable) number->setText(text);
+            number->setText(numberIn(number));  // a default or an old one may have a comma
         }
     }
     showAmounts(gui, invoice);
@@ -208,6 +230,7 @@ void askForTemplate(KavettaM &w) {
 
 // False when the user was told why it can't be done.
 bool recalculate(KavettaM &w) {
+    if (!numbersAreClear(w)) return false;
     InvoiceRecord invoice = readPage(w.KVGui);
     try {
         calculate(invoice);
@@ -227,9 +250,8 @@ void Invoice::CreateNewInvoice(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
     if (!mayLeave(w, gui.stabInvoices)) return;
-    const QTreeWidgetItem *chosen = gui.tvKavetta->placeForNew();
     Database db(w.DBName);
-    const Object added = addInvoice(db, chosen ? itemId(chosen) : int(Root::New));
+    const Object added = addInvoice(db, placeForNew(w));
     gui.tvKavetta->goTo(showNew(w, added, "_invoice.png"));
     showPage(w, gui.stabInvoices);
     gui.stabInvoices->setCurrentIndex(0);
@@ -293,7 +315,7 @@ void Invoice::SaveInvoice(KavettaM &w) {
     if (invoice.invID < 0) return message(w, 3002);
     if (invoice.invForMailID.isEmpty()) return message(w, 3004);
     if (invoice.invTemplateID < 0) return askForTemplate(w);
-    keep(w);
+    if (numbersAreClear(w)) keep(w);
 }
 
 void Invoice::SaveInvoiceDefaults(KavettaM &w) {
@@ -317,15 +339,17 @@ void KavettaM::on_btnInvoiceMailTo_clicked(bool) {
     if (!databaseIsOpen(*this)) return;
     if (openObject(KVGui.txtInvoiceViewer) < 0) return askForTemplate(*this);
     if (KVGui.txtInvoiceViewer->property(Shown) != contents(readPage(KVGui)) && !recalculate(*this)) return;
-    KVTree::WhereAmI(*this);  // the email hangs below the invoice
+    if (KVGui.txtInvoiceViewer->document()->isEmpty()) return askForTemplate(*this);  // it was deleted
     const QString number = KVGui.txtCreateInvoiceID->text();
     QTextCursor all = KVGui.txtInvoiceViewer->textCursor();
     all.clearSelection();  // or only that would be printed
     KVGui.txtInvoiceViewer->setTextCursor(all);
     const QByteArray pdf = PDF::Render(*KVGui.txtInvoiceViewer, QPageSize::A4, number);
     const QString introduction = KVGui.txtCreateInvoiceIntroText->toHtml();
+    const QVector<Address> customer = readAddresses(ComboBox2List(KVGui.cbxCreateInvoiceFor));
+    const int invoice = openObject(KVGui.stabInvoices);
     const int mail =
-        Mail::CreateNewEmail(*this, "New invoice " + number, readAddresses(ComboBox2List(KVGui.cbxCreateInvoiceFor)));
+        Mail::CreateNewEmail(*this, "New invoice " + number, customer, invoice > 0 ? invoice : placeForNew(*this));
     if (mail < 0) return;
     KVGui.txtEmailEditor->setHtml(tamed(introduction));
     Edit::EnforceFontSettings(*this, KVGui.txtEmailEditor);
@@ -334,4 +358,5 @@ void KavettaM::on_btnInvoiceMailTo_clicked(bool) {
 
 void KavettaM::on_actionUseAsInvoice_triggered(bool) {
     if (const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem()) useTemplate(*this, itemId(item));
+    if (openObject(KVGui.stabInvoices) < 0) setOpenObject(KVGui.stabInvoices, 0);  // a template alone is no invoice
 }

@@ -10,6 +10,7 @@
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/references.h"
+#include "core/time_item.h"
 #include "core/zone.h"
 #include "editor/edit.h"
 #include "editor/images.h"
@@ -20,7 +21,6 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
-#include "planning/time_item.h"
 #include "tree/objects.h"
 #include "tree/removal.h"
 #include "tree/tree.h"
@@ -77,15 +77,32 @@ void fillPage(KavettaM &w, const TimeItem &item) {
     w.ComboBoxFill(gui.cbxTIMInvited, item.timToList);
 }
 
+// Its organizer may have moved the open item behind the page. What the user is writing there stays.
+const char Stored[] = "stored";  // when that was, as the page knows it
+const ShowsAll openItem(Entry::TimeItem, [](KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    Database db(w.DBName);
+    const auto item = readTimeItem(db, openObject(gui.stabTIMCreateEdit), zoneOf(gui));
+    if (!item || item->timDateSend == gui.stabTIMCreateEdit->property(Stored)) return;
+    if (!isChanged(w, gui.stabTIMCreateEdit)) return TIM::ShowTIM(w, item->timID);
+    gui.stabTIMCreateEdit->setProperty(Stored, item->timDateSend);
+    gui.txtTIMSubject->setText(item->timSubject);
+    gui.txtTIMLocation->setText(item->timLocation);
+    enter(gui.dteTIMStarts, item->starts);
+    enter(gui.dteTIMEnds, item->ends);
+});
+
 void mark(KavettaM &w, QCalendarWidget *calendar) {
     calendar->setDateTextFormat(QDate(), QTextCharFormat());  // takes all marks away
     QTextCharFormat busy;
     busy.setFontItalic(true);
     busy.setFontStrikeOut(true);
     Database db(w.DBName);
-    for (const QDate &day : daysWithItems(db, calendar->yearShown(), calendar->monthShown()))
+    for (const QDate &day : daysWithItems(db, calendar->yearShown(), calendar->monthShown(), zoneOf(w.KVGui)))
         calendar->setDateTextFormat(day, busy);
 }
+
+QString clockText(const QTime &time) { return QLocale::c().toString(time, "HHmm"); }
 
 void listDay(KavettaM &w, const QVector<DayEntry> &entries) {
     QListWidget *list = w.KVGui.lstTIMView;
@@ -93,7 +110,7 @@ void listDay(KavettaM &w, const QVector<DayEntry> &entries) {
     QFont bold;
     bold.setBold(true);
     for (const DayEntry &entry : entries) {
-        const QString starts = entry.starts.toString("HHmm"), ends = entry.ends.toString("HHmm");
+        const QString starts = clockText(entry.starts), ends = clockText(entry.ends);
         for (const QString &text : {starts, "    " + entry.timSubject, ends, QString(91, '_')}) {
             auto *row = new QListWidgetItem(text, list);
             row->setData(IdRole, entry.timID);
@@ -116,6 +133,12 @@ void showDays(KavettaM &w, const ChangedDays &days) {
 
 }  // namespace
 
+bool isOrganizer(const Ui_Kavetta &gui) {
+    const QString organizer = gui.lblTIMOrganizerData->text();
+    return organizer.isEmpty() || organizer == "None" ||
+           gui.cbxTIMSender->findData(organizer, TypeRole, Qt::MatchFixedString) >= 0;
+}
+
 Zone zoneOf(const Ui_Kavetta &gui) {
     return Zone(gui.txtOSEnvTZLocation->text(), gui.txtOSEnvTZHourOffset->text().toInt(),
                 gui.txtOSEnvTZMinuteOffset->text().toInt());
@@ -135,12 +158,13 @@ void TIM::ShowTIM(KavettaM &w, int DBID) {
     Database db(w.DBName);
     const auto item = readTimeItem(db, DBID, zoneOf(gui));
     const QByteArray stored = item ? item->timHTMLBody.toUtf8() : QByteArray();
-    const auto body = item ? Decrypt::DecryptData(w, stored) : std::nullopt;
+    const auto body = item ? Decrypt::DecryptText(w, DBID, stored) : std::nullopt;
     if (!body) return;
     fillPage(w, *item);
     gui.chkTIMEncrypt->setChecked(Encrypt::isEncrypted(stored));
-    showBody(w, QString::fromUtf8(*body));
-    setOpenObject(gui.stabTIMCreateEdit, DBID);
+    showBody(w, *body);
+    gui.stabTIMCreateEdit->setProperty(Stored, item->timDateSend);
+    setOpenObject(gui.stabTIMCreateEdit, item->timID);
 }
 
 void TIM::CreateNewTIM(KavettaM &w) {
@@ -209,16 +233,17 @@ void TIM::SaveTIM(KavettaM &w) {
     item.timSendByID = gui.cbxTIMSender->currentData(TypeRole).toString();
     item.timToList = w.ComboBox2List(gui.cbxTIMInvited);
     item.timDateSend = timeStamp(now);
-    item.timTextBody = gui.txtTIMEditor->toPlainText();
+    item.timTextBody = wordsOf(*gui.txtTIMEditor->document());
     item.timHTMLBody = gui.txtTIMEditor->document()->toHtml("utf-8");
-    if (encrypt)
-        item.timTextBody = item.timHTMLBody = QString::fromUtf8(Encrypt::EncryptData(w, item.timHTMLBody.toUtf8()));
+    const QString password = encrypt ? Encrypt::passwordOf(w, DBID, Entry::TimeItem) : QString();
+    if (encrypt) item.timTextBody = item.timHTMLBody = Encrypt::EncryptText(item.timHTMLBody, password);
     Database db(w.DBName);
     const auto days = saveTimeItem(db, item, zone);
     if (!days)
         throw Failure(
             "This item is no longer in the database, so it was not saved. Copy its text into a new time item.");
     gui.txtTIMSubject->setText(item.timSubject);
+    gui.stabTIMCreateEdit->setProperty(Stored, item.timDateSend);
     setOpenObject(gui.stabTIMCreateEdit, DBID);
     QTreeWidgetItem *shown = KVTree::TreeViewNodeSearchByID(w, DBID);
     if (!shown) {
@@ -227,12 +252,12 @@ void TIM::SaveTIM(KavettaM &w) {
         shown = showNew(w, object, "_tim.png");
     }
     shown->setText(0, item.timSubject);
-    gui.tvKavetta->setCurrentItem(shown);
+    gui.tvKavetta->goTo(shown);
     showDays(w, *days);
     bool allEncrypted = true;
     if (encrypt)
         for (const Row &file : db.rows("select binID from binObj where binBelongsToID=:DBID", {{"DBID", DBID}}))
-            allEncrypted &= Encrypt::EncryptTreeItem(w, file[0].toInt(), Entry::AnyFile, w.PasswdPrivate);
+            allEncrypted &= Encrypt::EncryptTreeItem(w, file[0].toInt(), Entry::AnyFile, password);
     if (!allEncrypted) message(w, 3023);
     RefreshEditorView(w);
     RefreshViewerView(w);
@@ -249,13 +274,13 @@ void TIM::GetTIMDataForSelectedDate(KavettaM &w, Calendar calendar) {
     QTreeWidgetItem *last = KVTree::TreeViewNodeSearchByID(w, entries.last().timID);
     if (!last) return;
     gui.tabMainL->setCurrentWidget(gui.tabTreeView);
-    gui.tvKavetta->setCurrentItem(last);
+    gui.tvKavetta->goTo(last);
     gui.tvKavetta->scrollToItem(last);
     if (calendar == Calendar::Viewer) return;
     QStringList blocks;
     for (const DayEntry &entry : entries)
-        blocks << entry.starts.toString("HHmm") + "<br>&nbsp;&nbsp;&nbsp;&nbsp;" + entry.timSubject.toHtmlEscaped() +
-                      "<br>" + entry.ends.toString("HHmm") + "<br>" + QString(46, '_');
+        blocks << clockText(entry.starts) + "<br>&nbsp;&nbsp;&nbsp;&nbsp;" + entry.timSubject.toHtmlEscaped() + "<br>" +
+                      clockText(entry.ends) + "<br>" + QString(46, '_');
     const int most = 7;  // as many as a small screen holds
     QString html = blocks.mid(0, most).join("<br>");
     if (blocks.size() > most)
@@ -276,10 +301,7 @@ void KavettaM::on_btnTIMDelete_clicked(bool) { deleteShown(*this, KVGui.stabTIMC
 void KavettaM::on_cbxTIMSender_activated(int) {
     if (!DBOpenWentFine) return;
     // Whoever answers an invitation doesn't become its organizer.
-    const QString organizer = KVGui.lblTIMOrganizerData->text();
-    const bool isOwn =
-        organizer.isEmpty() || organizer == "None" || KVGui.cbxTIMSender->findData(organizer, TypeRole) >= 0;
-    if (isOwn) KVGui.lblTIMOrganizerData->setText(KVGui.cbxTIMSender->currentData(TypeRole).toString());
+    if (isOrganizer(KVGui)) KVGui.lblTIMOrganizerData->setText(KVGui.cbxTIMSender->currentData(TypeRole).toString());
 }
 
 void KavettaM::on_btnGetCurrentDateTime_clicked(bool) {
@@ -291,16 +313,12 @@ void KavettaM::on_btnTIMGetCurrentDateTime_clicked(bool) {
     enter(KVGui.dteTIMCurrentDateTime, QDateTime::currentDateTime());
     KVGui.calTIMEdit->showToday();
 }
-void KavettaM::on_dteTIMStarts_dateChanged() { KVGui.dteTIMEnds->setDate(KVGui.dteTIMStarts->date()); }
-
-void KavettaM::on_calTIMEdit_clicked() {
-    // Whoever looks at another day has done no work that could be lost.
-    const int untouched = isChanged(*this, KVGui.stabTIMCreateEdit) ? -1 : openObject(KVGui.stabTIMCreateEdit);
-    for (QDateTimeEdit *field : {KVGui.dteTIMStarts, KVGui.dteTIMEnds})
-        field->setDate(KVGui.calTIMEdit->selectedDate());
-    if (untouched > 0) setOpenObject(KVGui.stabTIMCreateEdit, untouched);
-    TIM::GetTIMDataForSelectedDate(*this, TIM::Calendar::Editor);
+void KavettaM::on_dteTIMStarts_dateChanged() {
+    const bool endsAtNight = KVGui.dteTIMEnds->time() < KVGui.dteTIMStarts->time();
+    KVGui.dteTIMEnds->setDate(KVGui.dteTIMStarts->date().addDays(endsAtNight ? 1 : 0));
 }
+
+void KavettaM::on_calTIMEdit_clicked() { TIM::GetTIMDataForSelectedDate(*this, TIM::Calendar::Editor); }
 void KavettaM::on_calTIMView_clicked() { TIM::GetTIMDataForSelectedDate(*this, TIM::Calendar::Viewer); }
 void KavettaM::on_calTIMEdit_currentPageChanged() {
     if (DBOpenWentFine) TIM::RefreshEditorView(*this);

@@ -11,6 +11,7 @@ void CreateNewTIM(KavettaM &w);  // asks for the name; the day is the one that i
 void ShowTIM(KavettaM &w, int DBID);
 void SaveTIM(KavettaM &w);
 void SendAndSaveTIM(KavettaM &w);  // and opens an email with the invitation, or with the answer to one
+void connectPage(KavettaM &w);
 
 enum class Calendar { Editor, Viewer };
 void GetTIMDataForSelectedDate(KavettaM &w, Calendar calendar);  // shows what the chosen day holds
@@ -21,4 +22,5 @@ void RefreshViewerView(KavettaM &w);
 
 }  // namespace TIM
 
-Zone zoneOf(const Ui_Kavetta &gui);  // as the environment settings show it
+bool isOrganizer(const Ui_Kavetta &gui);  // whether the open item is the user's own, and not an invitation to him
+Zone zoneOf(const Ui_Kavetta &gui);       // as the environment settings show it

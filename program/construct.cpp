@@ -7,7 +7,7 @@
 #include <QTimeZone>
 
 #include "editor/clipboard_commands.h"
-#include "editor/fitted_pictures.h"
+#include "editor/dont_forget.h"
 #include "editor/format_commands.h"
 #include "editor/richtext.h"
 #include "lang/texts.h"
@@ -39,20 +39,15 @@ public:
         (area ? area->viewport() : target)->installEventFilter(this);  // scroll areas get them at their viewport
     }
 
-    bool eventFilter(QObject *, QEvent *event) override {
-        switch (event->type()) {
-            case QEvent::DragEnter:
-                (w.*enter)(static_cast<QDragEnterEvent *>(event));
-                return true;
-            case QEvent::DragMove:
-                (w.*move)(static_cast<QDragMoveEvent *>(event));
-                return true;
-            case QEvent::Drop:
-                (w.*drop)(static_cast<QDropEvent *>(event));
-                return true;
-            default:
-                return false;
-        }
+    bool eventFilter(QObject *target, QEvent *event) override {
+        const QEvent::Type type = event->type();
+        if (type != QEvent::DragEnter && type != QEvent::DragMove && type != QEvent::Drop) return false;
+        if (qobject_cast<QTextEdit *>(parent()) && static_cast<QDropEvent *>(event)->source() == target)
+            return false;  // chosen text that moves within its editor
+        if (type == QEvent::DragEnter) (w.*enter)(static_cast<QDragEnterEvent *>(event));
+        if (type == QEvent::DragMove) (w.*move)(static_cast<QDragMoveEvent *>(event));
+        if (type == QEvent::Drop) (w.*drop)(static_cast<QDropEvent *>(event));
+        return true;
     }
 
 private:
@@ -62,26 +57,47 @@ private:
     const Drop drop;
 };
 
-// Esc begins many key sequences of the window. Where somebody writes, it would swallow the next letter.
-class KeepsEscape : public QObject {
+// Some commands take two keys in a row, such as Ctrl+G and then 1. Left to itself, Qt keeps the second one from
+// everybody also when it completes nothing, and whoever wrote on after Escape missed a letter.
+class KeysInARow : public QObject {
 public:
-    using QObject::QObject;
-
-    bool eventFilter(QObject *, QEvent *event) override {
-        const bool keeps =
-            event->type() == QEvent::ShortcutOverride && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Escape;
-        if (keeps) event->accept();
-        return keeps;
+    explicit KeysInARow(KavettaM &w) : QObject(&w), w(w) {
+        for (auto *button : w.findChildren<QAbstractButton *>())
+            if (button->shortcut().count() > 1) buttons << button;
+        qApp->installEventFilter(this);
     }
-};
 
-void keepEscape(KavettaM &w) {
-    auto *filter = new KeepsEscape(&w);
-    for (QWidget *field : w.findChildren<QWidget *>())
-        if (qobject_cast<QTextEdit *>(field) || qobject_cast<QLineEdit *>(field) ||
-            qobject_cast<QAbstractSpinBox *>(field) || qobject_cast<QComboBox *>(field))
-            field->installEventFilter(filter);
-}
+    bool eventFilter(QObject *target, QEvent *event) override {
+        if (event->type() == QEvent::MouseButtonPress) first = 0;
+        const bool isPress = event->type() == QEvent::KeyPress;
+        if ((!isPress && event->type() != QEvent::ShortcutOverride) || target != w.focusWidget()) return false;
+        const auto *key = static_cast<QKeyEvent *>(event);
+        if (key->key() >= Qt::Key_Shift && key->key() <= Qt::Key_ScrollLock) return false;
+
+        const int pressed = key->key() | int(key->modifiers() & ~Qt::KeypadModifier);
+        QAbstractButton *command = nullptr;
+        bool begins = false;
+        for (QAbstractButton *button : buttons) {
+            const QKeySequence keys = button->shortcut();
+            if (keys[0] == first && keys[1] == pressed) command = button;
+            begins |= keys[0] == pressed;
+        }
+        if (!isPress) {
+            event->setAccepted(begins || command);  // then Qt doesn't look for a command itself
+            return event->isAccepted();
+        }
+        // Where somebody writes, Escape and a letter are just that.
+        const bool writes = w.focusWidget()->testAttribute(Qt::WA_InputMethodEnabled) && !key->modifiers();
+        first = begins && !writes ? pressed : 0;
+        if (command) command->click();
+        return command;
+    }
+
+private:
+    KavettaM &w;
+    QVector<QAbstractButton *> buttons;
+    int first = 0;  // the key that was pressed just before, when it begins such a command
+};
 
 // The keys sit on buttons that nobody sees; the menus tell them.
 void showKeysInMenus(KavettaM &w) {
@@ -227,6 +243,7 @@ void setDates(Ui_Kavetta &gui) {
     for (QDateTimeEdit *editor : {gui.dteTIMStarts, gui.dteTIMEnds, gui.dteTIMCurrentDateTime}) {
         editor->setLocale(QLocale::c());  // stored dates have English months
         editor->setDisplayFormat("yyyy_MMM_dd_HH:mm");
+        editor->setSpecialValueText({});  // forgets how wide a date of this computer's language is
         editor->setDateTime(now);
         takeWholeDates(editor);
     }
@@ -244,12 +261,10 @@ KavettaM::KavettaM() {
     KVGui.setupUi(this);
     SetLang(*this);
     setIcons(this);
+    for (QLineEdit *password : {KVGui.txtPasswdPrivate, KVGui.txtPasswdPublic}) letShow(password);
     prepareWebViews(KVGui);
     setTexts(*this);
-    for (auto *editor : findChildren<QTextEdit *>()) {
-        editor->setDocument(new RichText(editor));
-        fitPictures(editor->document());
-    }
+    for (auto *editor : findChildren<QTextEdit *>()) editor->setDocument(new RichText(editor));
     setWindowIcon(QIcon("./images/ui/Kavetta.png"));
     ScreenHeight = QApplication::desktop()->height();
 
@@ -285,12 +300,9 @@ KavettaM::KavettaM() {
     for (QWidget *later : std::initializer_list<QWidget *>{KVGui.mnuKavetta, KVGui.btnTest, KVGui.pbarKavetta,
                                                            KVGui.pbarEmailSendStatus, KVGui.lblRecording})
         later->hide();
-    for (QWidget *closed : std::initializer_list<QWidget *>{
-             KVGui.txtEmailSendTo, KVGui.txtEmailSendCc, KVGui.txtEmailSendSubject, KVGui.txtEmailAccountsNickName,
-             KVGui.txtEmailAccountsEmailAddress, KVGui.txtEmailAccountsSMTPServer, KVGui.txtEmailAccountsPOP3Server,
-             KVGui.txtEmailAccountsPOP3LoginName, KVGui.txtEmailAccountsPOP3Password,
-             KVGui.txtEmailAccountsSMTPLoginName, KVGui.txtEmailAccountsSMTPPassword, KVGui.txtPackagerName,
-             KVGui.tvPackager, KVGui.btnPackagerSave})
+    for (QWidget *closed :
+         std::initializer_list<QWidget *>{KVGui.txtEmailSendTo, KVGui.txtEmailSendCc, KVGui.txtEmailSendSubject,
+                                          KVGui.txtPackagerName, KVGui.tvPackager, KVGui.btnPackagerSave})
         closed->setEnabled(false);
     KVGui.txtDocViewer->setOpenExternalLinks(false);
     KVGui.btnEmailAccountsPOP3Select->setChecked(true);
@@ -305,11 +317,13 @@ KavettaM::KavettaM() {
     connectDrops(*this);
     connectContextMenus(*this);
     takeOverPasting(*this);
-    keepEscape(*this);
+    new KeysInARow(*this);
     showKeysInMenus(*this);
     connectTimers(*this);
+    DFMngr::saveWhileWriting(*this);
     connectFormatTools(*this);
     Mail::connectPages(*this);
+    TIM::connectPage(*this);
     new QShortcut(QKeySequence("Ctrl+Alt+F"), this, SLOT(ToggleFullScreen()));
     new QShortcut(QKeySequence("Ctrl+Alt+S"), this, SLOT(CopyImageFromSelection()));
     setMouseTracking(true);

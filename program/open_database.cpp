@@ -3,9 +3,14 @@
 #include <QApplication>
 #include <QDir>
 #include <QFileDialog>
+#include <QLocalServer>
+#include <QLocalSocket>
+#include <QScopeGuard>
 
+#include "core/ids.h"
 #include "core/names.h"
 #include "core/paths.h"
+#include "core/runs.h"
 #include "core/schema.h"
 #include "core/secrets.h"
 #include "editor/documents.h"
@@ -14,6 +19,7 @@
 #include "lang/texts.h"
 #include "mail/account_page.h"
 #include "mail/contact_page.h"
+#include "mail/mail_pages.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "planning/time_page.h"
@@ -66,6 +72,7 @@ static void fillSelectors(const Ui_Kavetta &gui) {
 // Asks for the data passwords that the database has verifiers of. False when a prompt was cancelled.
 static bool askDataPasswords(KavettaM &w, Database &db) {
     w.PasswdPrivate = "PasswdDidNotMatch";
+    w.PasswdsOfOthers.clear();
     if (!db.hasTable("KVEncryption")) return true;
     const Row verifiers = db.row("select * from KVEncryption");
     struct Question {
@@ -76,19 +83,45 @@ static bool askDataPasswords(KavettaM &w, Database &db) {
          {Question{verifiers.value(0).toString(), GetMsgHTML(3160), GetMsgHTML(3010), w.PasswdPrivate},
           Question{verifiers.value(1).toString(), GetMsgHTML(3161), GetMsgHTML(3011), w.PasswdPublic}}) {
         if (!isVerifier(question.verifier)) continue;
-        const auto typed = prompt(w, question.label, {}, {400, 100}, QLineEdit::Password);
+        question.password = "PasswdDidNotMatch";
+        auto typed = prompt(w, question.label, {}, {400, 100}, QLineEdit::Password);
+        while (typed && !typed->isEmpty() && !passwordMatches(*typed, question.verifier))
+            typed = prompt(w, question.mismatch, {}, {400, 100}, QLineEdit::Password);
         if (!typed) return false;
-        if (passwordMatches(*typed, question.verifier)) {
-            question.password = *typed;
-        } else {
-            question.password = "PasswdDidNotMatch";
-            messageHtml(w, question.mismatch);
-        }
+        if (!typed->isEmpty()) question.password = *typed;  // otherwise what it locks stays closed
     }
     return true;
 }
 
-// A mark tells that a program has the file open, or that one ended without closing it.
+static QString socketIn(const QString &folderOfRun) { return folderOfRun + ".window"; }
+
+// Two windows would write their trees over each other's. The other one comes to the front.
+static bool isOpenElsewhere(KavettaM &w, Database &db) {
+    giveNumber(db);
+    tellDatabase(w.DBName, ownNumber(db));
+    for (const Run &run : otherRuns()) {
+        if (!run.lives || !isSame(run.database, w.DBName)) continue;
+        messageHtml(w, GetMsgHTML(3454).replace("_Name_", QFileInfo(w.DBName).fileName().toHtmlEscaped()));
+        QLocalSocket window;
+        window.connectToServer(socketIn(run.folder));
+        window.waitForConnected(1000);
+        return true;
+    }
+    return false;
+}
+
+static void comeWhenCalled(KavettaM &w) {
+    auto *server = new QLocalServer(&w);
+    QObject::connect(server, &QLocalServer::newConnection, &w, [&w, server] {
+        server->nextPendingConnection()->deleteLater();
+        w.setWindowState(w.windowState() & ~Qt::WindowMinimized);
+        w.raise();
+        w.activateWindow();
+    });
+    server->listen(socketIn(folderOfThisRun()));
+}
+
+// A mark tells that a program has the file open, on another computer perhaps, or that one ended without closing it.
 static bool confirmMarked(KavettaM &w, Database &db) {
     if (!db.value("select DBName from Kavetta").toString().contains(openMarker)) return true;
     return prompt(w, GetMsgHTML(3149)) == QString("YES");
@@ -129,17 +162,22 @@ static DB::Opening open(KavettaM &w) {
     }
     {
         Database db(w.DBName);
-        if (!confirmMarked(w, db)) {
+        if (isOpenElsewhere(w, db) || !confirmMarked(w, db)) {
             w.DBName = noDatabase;
             return DB::Opening::EndProgram;
         }
         readSettings(w, db);
         if (!askDataPasswords(w, db)) return DB::Opening::Cancelled;
         mark(db, openMarker);
+        try {
+            createIndexes(db);
+        } catch (const Failure &) {  // on a full disk it is slower without them
+        }
     }
     Database::keepTo(w.DBName);
     QApplication::processEvents();
     try {
+        Mail::findReceiving(w);
         readContents(w);
     } catch (const Failure &) {
         Database db(w.DBName);
@@ -163,6 +201,9 @@ DB::Opening DB::OpenDB(KavettaM &w) {
     CreateTempDir();
     Database::keepTo({});
     w.DBOpenWentFine = false;
+    const auto release = qScopeGuard([&] {
+        if (!w.DBOpenWentFine) tellDatabase({}, 0);
+    });
     try {
         return open(w);
     } catch (const Failure &) {
@@ -174,9 +215,12 @@ DB::Opening DB::OpenDB(KavettaM &w) {
 bool DB::openAndStart(KavettaM &w) {
     const Opening opening = OpenDB(w);
     if (opening == Opening::Opened) {
+        Mail::followReceiving(w);
         KVTree::CheckTreeviewLog(w);
+        Mail::followSending(w);
         if (w.PreviewMode) w.TreePreviewTimer.start();
         w.WatchDirTimer.start();
+        comeWhenCalled(w);
         recoverEdits(w);
     }
     return opening != Opening::EndProgram;

@@ -6,14 +6,15 @@
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/pictures.h"
+#include "core/time_item.h"
 #include "core/zone.h"
 #include "editor/documents.h"
 #include "editor/images.h"
 #include "encryption/encryption.h"
+#include "lang/texts.h"
 #include "mail/mail_pages.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/layout/objecttree.h"
-#include "planning/time_item.h"
 #include "planning/time_page.h"
 
 namespace {
@@ -35,9 +36,11 @@ QString decrypted(KavettaM &w, const QVariant &stored, const char *whenLocked) {
     return QString::fromUtf8(plain.value_or(whenLocked));
 }
 
+QString readable(const QString &html) { return html == "PasswdDidNotMatch" ? GetMsgText(3557) : html; }
+
 // The rich text for an item, or an empty one when there is nothing to show.
 QString previewText(KavettaM &w, int DBID, int type, const QString &name) {
-    if (type == Entry::Note) return tipOf(Doc::GetDocDataOnly(w, DBID));
+    if (type == Entry::Note) return tipOf(readable(Doc::GetDocDataOnly(w, DBID)));
     const QString boldName = "<b>" + name.toHtmlEscaped() + "</b><br />";
     Database db(w.DBName);
     QString body;
@@ -47,16 +50,16 @@ QString previewText(KavettaM &w, int DBID, int type, const QString &name) {
         body =
             boldName + row.value(0).toString().toHtmlEscaped() + "<br /><br />" + tipOf(decrypted(w, row.value(1), ""));
     } else if (type == Entry::Email) {
-        body = plainText(Mail::GetMailDataOnly(w, DBID));
+        body = plainText(readable(Mail::GetMailDataOnly(w, DBID)));
         if (!body.isEmpty()) body.prepend(boldName);
     } else if (type == Entry::Document) {
-        body = paragraphs(Doc::GetDocDataOnly(w, DBID), name);
+        body = paragraphs(readable(Doc::GetDocDataOnly(w, DBID)), name);
     } else {
         const auto item = readTimeItem(db, DBID, zoneOf(w.KVGui));
         const auto notes = Decrypt::DecryptData(w, item ? item->timHTMLBody.toUtf8() : "", Decrypt::OnFailure::Silent);
         if (!item || !notes) return "";
-        body = boldName + "Start date/time: " + item->starts.toString("yyyyMMdd  HHmm") +
-               "<br />End date/time: " + item->ends.toString("yyyyMMdd  HHmm") + "<br /><br />" +
+        body = boldName + "Start date/time: " + QLocale::c().toString(item->starts, "yyyyMMdd  HHmm") +
+               "<br />End date/time: " + QLocale::c().toString(item->ends, "yyyyMMdd  HHmm") + "<br /><br />" +
                paragraphs(QString::fromUtf8(*notes));
     }
     while (body.endsWith("<br />")) body.chop(6);
@@ -73,8 +76,9 @@ QSize previewSize(QSize image) {
 }
 
 void showImage(KavettaM &w, int DBID) {
-    const QImage image = decodePicture(Image::GetImageDataOnly(w, DBID), mostPixelsInText);
-    const QSize size = previewSize(image.size());
+    QImage image = decodePicture(Image::GetImageDataOnly(w, DBID), widestInText);
+    const QSize size = previewSize(naturalSize(image).toSize());
+    image.setDevicePixelRatio(1);
     if (size.width() < 16 || size.height() < 16) return;
     const QPoint mouse = QCursor::pos();
     const int y = std::min(mouse.y() + 10, w.ScreenHeight - size.height());

@@ -5,6 +5,7 @@
 
 #include "core/paths.h"
 #include "editor/dont_forget.h"
+#include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
@@ -15,8 +16,12 @@
 #include "transfer/watched_folder.h"
 #include "tree/tree.h"
 
-static bool isBusy(const KavettaM &w) {
-    return w.SendMailStatTimer.isActive() || w.RecvMailStatTimer.isActive() || w.flgImportDirIsRunning;
+// Mails go on without the window, and the next one takes them in.
+static bool leavesMails(KavettaM &w) {
+    if (w.SendMailStatTimer.isActive()) w.SendMailStatus();  // it may have ended since the last look
+    if (w.RecvMailStatTimer.isActive()) w.ReceiveMailStatus();
+    const bool works = w.SendMailStatTimer.isActive() || w.RecvMailStatTimer.isActive();
+    return !works || endAllTheSame(w, GetMsgHTML(3303));
 }
 
 static void clearWeb(const Ui_Kavetta &gui) {
@@ -26,7 +31,7 @@ static void clearWeb(const Ui_Kavetta &gui) {
 
 // Saves all and ends the program. False when it has to go on: nothing was stopped then.
 static bool SaveAndQuit(KavettaM &w) {
-    if (isBusy(w)) {
+    if (w.flgImportDirIsRunning) {
         message(w, 3118);
         if (w.DBOpenWentFine) {
             KVTree::SaveTreeWidget(w);
@@ -38,6 +43,7 @@ static bool SaveAndQuit(KavettaM &w) {
         if (!ask(w, 3510)) return false;
         if (w.Download) return w.Download->giveUp(), false;  // the window closes when the command has ended
     }
+    if (!leavesMails(w)) return false;
     if (w.DBOpenWentFine) {
         if (!mayLeaveAll(w)) return false;
         if (w.RecordInProgress) w.RecordInProgress->stop();

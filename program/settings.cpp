@@ -7,15 +7,43 @@
 #include "core/html.h"
 #include "core/paths.h"
 #include "core/schema.h"
+#include "core/trust.h"
 #include "editor/edit.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "transfer/outside_programs.h"
+#include "transfer/watched_folder.h"
 
 // Between an extension and its program in the list; stored, they are "extension,program;".
 static const QString opensWith = " -> ";
 
-static void readEnvironment(const Ui_Kavetta &gui, Database &db) {
+static std::pair<QString, QString> splitRelation(const QString &relation) {
+    const int place = relation.indexOf(opensWith);
+    return {relation.left(place), relation.mid(place + opensWith.size())};
+}
+
+// Why a setting on the page doesn't count, or nothing
+static void tell(QLabel *label, const QString &html = {}) {
+    label->setText(html);
+    label->setVisible(!html.isEmpty());
+}
+
+// The desktop's own way to open files does no harm, whoever has chosen it. Other programs must have been saved here.
+static void judgePrograms(KavettaM &w, Database &db, const QString &stored) {
+    const QComboBox &relations = *w.KVGui.cbxOSEnvAppFileExtRelation;
+    const QString usual = splitRelation(defaultPrograms().first()).second;
+    QStringList others;
+    for (int i = 0; i < relations.count(); ++i)
+        if (const QString program = splitRelation(relations.itemText(i)).second; program != usual)
+            others << program.left(200).toHtmlEscaped();
+    others.removeDuplicates();
+    w.ForeignPrograms = !others.isEmpty() && !isTrusted(db, "Programs", stored);
+    tell(w.KVGui.lblOSEnvForeign, w.ForeignPrograms ? GetMsgHTML(3453) + firstLines(others) : "");
+}
+
+static void readEnvironment(KavettaM &w, Database &db) {
+    const Ui_Kavetta &gui = w.KVGui;
     gui.txtOSEnvTmpDir->setText(tmpDir());
     for (const Row &row : db.rows("select * from OSEnv")) {
         gui.txtOSEnvTZLocation->setText(row[1].toString());
@@ -27,6 +55,7 @@ static void readEnvironment(const Ui_Kavetta &gui, Database &db) {
             if (comma < 0) continue;
             gui.cbxOSEnvAppFileExtRelation->addItem(relation.left(comma) + opensWith + relation.mid(comma + 1));
         }
+        judgePrograms(w, db, row[4].toString());
     }
 }
 
@@ -67,13 +96,21 @@ static void readImports(KavettaM &w, Database &db) {
         gui.cbxImportsExclusionList->addItems(row[2].toString().split(';'));
         folder = row[3].toString().trimmed();
     }
-    if (folder.isEmpty() || isTempDir(folder) || !QFileInfo::exists(folder)) folder = gui.txtOSEnvTmpDir->text();
+    int refusal = 0;
+    if (folder.isEmpty() || isTempDir(folder) || !QFileInfo(folder).isDir())
+        folder = tmpDir();
+    else if (!isTrusted(db, "WatchDir", folder))
+        refusal = 3452;
+    else if ((refusal = refusalToWatch(folder, w.DBName)))
+        messageHtml(w, "<b>" + folder.toHtmlEscaped() + "</b><br>" + GetMsgHTML(refusal));
     gui.txtImportsWatchDir->setText(folder);
+    tell(gui.lblImportsNotWatched, refusal ? GetMsgHTML(refusal) : "");
+    if (refusal) folder = tmpDir();
     w.WatchDir = folder.endsWith(QDir::separator()) ? folder : folder + QDir::separator();
 }
 
 void readSettings(KavettaM &w, Database &db) {
-    readEnvironment(w.KVGui, db);
+    readEnvironment(w, db);
     // A new database opens files as the desktop does.
     if (db.row("select 1 from OSEnv").isEmpty()) w.on_btnOSEnvSetDefaultAppFileExt_clicked();
     readInvoiceDefaults(w.KVGui, db);
@@ -82,11 +119,6 @@ void readSettings(KavettaM &w, Database &db) {
 }
 
 // The page of the environment
-
-static std::pair<QString, QString> splitRelation(const QString &relation) {
-    const int place = relation.indexOf(opensWith);
-    return {relation.left(place), relation.mid(place + opensWith.size())};
-}
 
 void KavettaM::on_btnOSEnvApply_clicked(bool) {
     if (!databaseIsOpen(*this)) return;
@@ -103,6 +135,8 @@ void KavettaM::on_btnOSEnvApply_clicked(bool) {
                   {"OSTZHourOffset", KVGui.txtOSEnvTZHourOffset->text()},
                   {"OSTZMinuteOffset", KVGui.txtOSEnvTZMinuteOffset->text()},
                   {"OSAppFileExtRelation", stored}});
+    trustSetting(db, "Programs", stored);
+    judgePrograms(*this, db, stored);
     relations->setCurrentIndex(relations->count() - 1);
 }
 
@@ -133,20 +167,10 @@ void KavettaM::on_btnOSEnvBrowseAppToStart_clicked(bool) {
 }
 
 void KavettaM::on_btnOSEnvSetDefaultAppFileExt_clicked(bool) {
-#if defined(Q_OS_WIN)
-    const QString opener = "explorer";
-#elif defined(Q_OS_MACOS)
-    const QString opener = "/usr/bin/open";
-#else
-    const QString opener = "/usr/bin/xdg-open";
-#endif
-    const QString extensions =
-        ".7zip .7zp .aac .bmp .c .cfg .css .csv .dat .db .doc .docm .docx .gz .gzip .htm .html .ics .jpg .log .mov "
-        ".mp3 .mp4 .odf .odp .ods .odt .oga .ogg .ogv .pdf .png .ppt .pptm .pptx .rar .rtf .tar .tif .tgz .txt .vcf "
-        ".vcs .vsd .vsdm .vsdx .wav .wri .xlm .xls .xlsm .xlsx .xml .Z .zip";
     KVGui.cbxOSEnvAppFileExtRelation->clear();
-    for (const QString &extension : extensions.split(' '))
-        KVGui.cbxOSEnvAppFileExtRelation->addItem(extension + opensWith + opener);
+    KVGui.cbxOSEnvAppFileExtRelation->addItems(defaultPrograms());
+    ForeignPrograms = false;
+    tell(KVGui.lblOSEnvForeign);
 }
 
 // The page of the imports
@@ -157,13 +181,18 @@ void KavettaM::on_btnImportsSave_clicked(bool) {
     for (int i = 0; i < KVGui.cbxImportsExclusionList->count(); ++i)
         exclusions += KVGui.cbxImportsExclusionList->itemText(i) + ';';
     while (exclusions.endsWith(';')) exclusions.chop(1);
-    if (KVGui.txtImportsWatchDir->text().contains(' ')) return message(*this, 2981);
+    const QString folder = KVGui.txtImportsWatchDir->text();
+    if (folder.contains(' ')) return message(*this, 2981);
+    const bool isChosen = QFileInfo(folder).isDir() && !isTempDir(folder);
+    if (const int refusal = isChosen ? refusalToWatch(folder, DBName) : 0) return message(*this, refusal);
     Database db(DBName);
     saveSettings(db, "ImportSettings",
                  {{"NotWithoutFileExtension", KVGui.chkImportsNotWithoutFileExtension->isChecked() ? "Y" : "N"},
                   {"MaxSize", KVGui.spbxImportsMaxSize->value()},
                   {"ExclusionList", exclusions},
-                  {"WatchDir", KVGui.txtImportsWatchDir->text()}});
+                  {"WatchDir", folder}});
+    trustSetting(db, "WatchDir", folder);
+    tell(KVGui.lblImportsNotWatched);
     message(*this, 2982);
 }
 

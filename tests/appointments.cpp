@@ -5,6 +5,7 @@
 #include "core/zone.h"
 #include "mail/received.h"
 #include "tests/window.h"
+#include "tree/objects.h"
 #include "tree/tree.h"
 
 // A person plans, finds what is planned, and invites others.
@@ -57,6 +58,7 @@ private slots:
 
         // Another day is looked at: no question, and nothing moves
         click(gui().calTIMEdit, QDate(2024, 3, 20));
+        QCOMPARE(gui().dteTIMStarts->text(), "2024_Mar_07_08:00");
         create("Dentist", QDate(2024, 3, 8));
         click(gui().calTIMView, QDate(2024, 3, 8));
         QCOMPARE(gui().lstTIMView->count(), 8);
@@ -77,10 +79,23 @@ private slots:
         QCOMPARE(KVTree::TreeViewNodeSearchByID(w(), DBID)->childCount(), 1);
     }
 
+    void aNightShiftEndsOnTheNextDay() {
+        start();
+        create("Night shift", QDate(2024, 3, 7));
+        gui().dteTIMStarts->setTime(QTime(22, 0));
+        gui().dteTIMEnds->setDateTime(QDateTime(QDate(2024, 3, 8), QTime(6, 0)));
+        gui().dteTIMStarts->setDate(QDate(2024, 3, 14));
+        gui().btnSaveTIM->click();
+        QCOMPARE(gui().dteTIMEnds->text(), "2024_Mar_15_06:00");
+        click(gui().calTIMView, QDate(2024, 3, 15));
+        QCOMPARE(gui().lstTIMView->item(0)->text() + gui().lstTIMView->item(2)->text(), "00000600");
+    }
+
     void aDateIsTypedAsItIsWritten() {
         start();
         create("Retreat", QDate(2026, 12, 31));
         QDateTimeEdit *starts = gui().dteTIMStarts;
+        QTRY_VERIFY(starts->hasFocus());
         const QDateTime before(QDate(2026, 12, 31), QTime(8, 0));
         struct Case {
             QDateTimeEdit::Section from;
@@ -94,6 +109,9 @@ private slots:
                                          {QDateTimeEdit::MinuteSection, "2027-01-02T17:00", "2027_Jan_02_17:00"},
                                          {QDateTimeEdit::YearSection, "2027\tJanuary\t02\t17\t45", "2027_Jan_02_17:45"},
                                          {QDateTimeEdit::YearSection, "202711021745", "2027_Nov_02_17:45"},
+                                         {QDateTimeEdit::YearSection, "2031Feb27", "2031_Feb_27_08:00"},
+                                         {QDateTimeEdit::MonthSection, "mar151630", "2026_Mar_15_16:30"},
+                                         {QDateTimeEdit::YearSection, "2027-01-02 17:002028/3/4", "2028_Mar_04_17:00"},
                                          {QDateTimeEdit::HourSection, "1730", "2026_Dec_31_17:30"},
                                          {QDateTimeEdit::HourSection, "9:30", "2026_Dec_31_09:30"},
                                          {QDateTimeEdit::DaySection, "4", "2026_Dec_04_08:00"}}) {
@@ -175,7 +193,7 @@ private slots:
             "select binData, moID, moMStatus, binFormatType from binObj join MailObj on binBelongsToID = moID");
         const CalendarEvent event = readCalendar(sent.value(0).toString(), Zone("", -8, 0));
         QCOMPARE(event.method, CalendarEvent::Request);
-        QCOMPARE(event.start.toString("yyyy-MM-dd HH:mm"), "2024-01-01 11:30");
+        QCOMPARE(event.start.toString(Qt::ISODate).left(16), "2024-01-01T11:30");
         QCOMPARE(event.organizer, "ann@example.org");
         QCOMPARE(event.attendees.size(), 2);
         QCOMPARE(event.UID, db().value("select timUID from TIMObj").toString());
@@ -211,7 +229,9 @@ private slots:
         const QTreeWidgetItem *meeting = KVTree::TreeViewNodeSearchByID(w(), DBID);
         for (int i = 0; i < meeting->childCount(); ++i) below << meeting->child(i)->text(0);
         QVERIFY2(below.contains("Accepted by Bob"), qPrintable(below.join(", ")));
-        QCOMPARE(db().value("select count(*) from TIMObj").toInt(), 1);
+        QCOMPARE(db().value("select count(*) from TIMObj where timYear > 0").toInt(), 1);
+        KVObject::GetDataForViewOrPlay(w(), 9, itemId(meeting->child(meeting->childCount() - 1)));
+        QCOMPARE(openObject(gui().stabTIMCreateEdit), DBID);  // an answer leads to its invitation
     }
 
     void anInvitationIsAnsweredToItsOrganizer() {
@@ -240,12 +260,27 @@ private slots:
         openFirst();
         QCOMPARE(gui().txtTIMEditor->toPlainText(), "Bring <cake> & tea");
         emit gui().cbxTIMSender->activated(0);
+        {
+            DialogAnswers answers({"no"});
+            gui().btnSendAndSaveTIM->click();
+            QVERIFY(answers.said.value(0).contains("Accepted"));
+        }
+        QCOMPARE(db().value("select count(*) from MailObj").toInt(), 0);
+        QVERIFY(!gui().btnSendAndSaveTIM->text().contains("reply"));
+        // The organizer moves it while an answer is being written
         gui().cbxTIMStatus->setCurrentText("Accepted");
+        db().run("update TIMObj set timStartTime='083000', timDateSend='20240101T120000Z'");
+        fillAgain(w(), {9});
+        QCOMPARE(gui().cbxTIMStatus->currentText(), "Accepted");
+        QVERIFY(gui().btnSendAndSaveTIM->text().contains("reply"));
         gui().btnSendAndSaveTIM->click();
+        QCOMPARE(gui().txtEmailSendSubject->text(), "Accepted: 2024 Jan 2, Launch");
+        QVERIFY(gui().txtEmailEditor->toPlainText().contains("Accepted by Bob"));
         QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "ann@example.org,ann@example.org");
         const CalendarEvent answer =
             readCalendar(db().value("select binData from binObj where binDisplayName like '%.ics'").toString(), Zone());
         QCOMPARE(answer.method, CalendarEvent::Reply);
+        QCOMPARE(answer.start.toUTC().time(), QTime(8, 30));
         QCOMPARE(answer.UID, "launch@example.org");
         QCOMPARE(answer.organizer, "ann@example.org");
         QCOMPARE(answer.attendees.size(), 1);

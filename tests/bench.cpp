@@ -3,6 +3,7 @@
 #include <QCalendarWidget>
 #include <QElapsedTimer>
 #include <QProcess>
+#include <QRandomGenerator>
 #include <QTemporaryDir>
 #include <functional>
 
@@ -10,6 +11,7 @@
 #include "core/package_file.h"
 #include "core/schema.h"
 #include "core/tree_rows.h"
+#include "encryption/gnupg.h"
 #include "mail/imap.h"
 #include "mail/mail_pages.h"
 #include "mail/mime.h"
@@ -17,6 +19,7 @@
 #include "mainwindow/pages.h"
 #include "packages/packager.h"
 #include "planning/time_page.h"
+#include "tests/dialogs.h"
 #include "tests/mail_provider.h"
 #include "transfer/merge_package.h"
 #include "tree/objects.h"
@@ -61,19 +64,6 @@ static void fill(const QString &file) {
     db.run("update Kavetta set NextIDToUse = 200000");
 }
 
-// 100,000 documents of a page each, one of which holds the word that is searched
-static void write(const QString &file) {
-    const QString words = "<p>The quick brown fox \u2014 \u00fcber 40 lazy dogs \u2014 jumps again and again.</p>\n";
-    Database db(file);
-    db.transaction([&] {
-        db.insertAll("DocObj", {"docID", "docType", "docBelongsToID", "docDisplayName", "docData"}, 100000,
-                     [&](int i) -> Row {
-                         const QString page = words.repeated(20) + (i == 99000 ? "Treasure" : "");
-                         return {1000 + i, 3, 3, QString::number(i), page};
-                     });
-    });
-}
-
 // A folder of 10,000 small files below the documents
 static QVector<Object> addFolder(const QString &file) {
     Database db(file);
@@ -86,14 +76,33 @@ static QVector<Object> addFolder(const QString &file) {
     });
 }
 
-// As people get them: every second one with formats, every fifth with a file.
-static void deliverMails(MailProvider &provider, int count) {
-    const QString words = "The quick brown fox \u2014 \u00fcber 40 lazy dogs \u2014 jumps again and again. ";
+const QString words = "The quick brown fox \u2014 \u00fcber 40 lazy dogs \u2014 jumps again and again. ";
+
+static QString newsletter() {
     QString html = "<html><head><style>p {color: #333}</style></head><body>";
     for (int i = 0; i < 10; ++i)
         html += "<p style=\"font-family:Arial; font-size:14px\">" + words.repeated(5) +
                 "</p><table><tr><td bgcolor=\"#eee\">" + words + "</td><td><a href=\"https://example.org\">" + words +
                 "</a></td></tr></table>";
+    return html;
+}
+
+// 50,000 stored mails, one of which holds the word that is searched
+static void storeMails(const QString &file) {
+    const QString text = words.repeated(30), html = newsletter();
+    Database db(file);
+    db.transaction([&] {
+        db.insertAll("MailObj", {"moID", "moType", "moBelongsToID", "moDisplayName", "moTextBody", "moHTMLBody"}, 50000,
+                     [&](int i) -> Row {
+                         return {300000 + i,         2,    1,
+                                 QString::number(i), text, html + (i == 49000 ? "Trea<b>sure</b>" : "")};
+                     });
+    });
+}
+
+// As people get them: every second one with formats, every fifth with a file.
+static void deliverMails(MailProvider &provider, int count) {
+    const QString html = newsletter();
     for (int i = 0; i < count; ++i) {
         MimePart mail = multipart(i % 5 == 0 ? "mixed" : "alternative");
         mail.add("From", QString("Person %1 <p%1@example.org>").arg(i % 40))
@@ -141,6 +150,21 @@ static void pack(const QString &file, const QString &DBName) {
         }
     });
     writePackage(file, items, DBName);
+}
+
+// 500 photos of a phone, which can't be made smaller any more
+static QVector<PackageItem> photograph(const QString &file) {
+    QVector<PackageItem> items;
+    QByteArray photo(1'170'000, 0);
+    Database db(file);
+    db.transaction([&] {
+        for (int i = 0; i < 500; ++i) {
+            QRandomGenerator::global()->fillRange(reinterpret_cast<quint32 *>(photo.data()), photo.size() / 4);
+            const Object picture = addObject(db, Root::Images, 502, "Photo", {{"binData", photo}});
+            items << PackageItem{{picture.id, picture.type, 0, picture.name, {}}, false};
+        }
+    });
+    return items;
 }
 
 // A hundred albums of a hundred songs
@@ -245,7 +269,10 @@ int main(int argc, char **argv) {
     show(big);
     for (const Object &object : files) showNew(w, object, "_image.png");
     w.KVGui.tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(w, files[0].id));
-    print("  deleted", milliseconds([&] { KVObject::DeleteObj(w); }));
+    print("  deleted", milliseconds([&] {
+              DialogAnswers answers({"yes"});
+              KVObject::DeleteObj(w);
+          }));
     const QString owned = QString(" between %1 and %2").arg(files.first().id).arg(files.last().id);
     print("  sqlite3 deletes the same rows", milliseconds([&] {
               sqlite3(copy, {}, {},
@@ -270,6 +297,17 @@ int main(int argc, char **argv) {
               sqlite3(copy, {}, {}, {copying + "commit;"});
           }));
 
+    printf("A package of 500 photos, 585 MB\n");
+    const QString album = folder.filePath("album.db"), photos = folder.filePath("photos");
+    createDatabaseFromTemplate(album);
+    const QVector<PackageItem> items = photograph(album);
+    w.DBName = album;
+    print("  encrypted and stored", milliseconds([&] { PackageMngr::store(w, items, "Photos", "secret", -1); }));
+    QFile::copy(album, photos);
+    QFile::resize(photos, 585'000'000);
+    print("  gpg encrypts as much", milliseconds([&] { GnuPG::encryptFile(photos, photos + ".asc", "secret", {}); }));
+    for (const QString &file : {album, photos, photos + ".asc"}) QFile::remove(file);
+
     printf("A tree of 100,000 objects\n");
     print("  read and shown, all folders open", show(big));
     print("  the same with an empty database", show(empty));
@@ -283,16 +321,23 @@ int main(int argc, char **argv) {
               QApplication::processEvents();
           }));
 
-    write(big);
+    storeMails(big);
     w.DBOpenWentFine = true;
-    w.KVGui.cbxSearchIn->addItem("Documents", "documents");
+    w.KVGui.cbxSearchIn->addItem("Email", "email");
     w.KVGui.txtSearchFor->setText("treasure");
-    printf("A word in 100,000 documents\n");
-    print("  found", milliseconds([&] { KVSearch::SearchFor(w); }));
-    print("  sqlite3 finds it with like", milliseconds([&] {
-              sqlite3(big, {}, dump, {"select docID, docDisplayName from DocObj where docData like '%treasure%'"});
+    printf("A word in 50,000 mails\n");
+    double longest = 0;
+    print("  found", milliseconds([&] {
+              longest = milliseconds([&] { KVSearch::SearchFor(w); });
+              while (w.KVGui.lstSearchFor->findChild<QObject *>("runningSearch"))
+                  longest = qMax(longest, milliseconds([] { QApplication::processEvents(); }));
           }));
-    if (w.KVGui.lstSearchFor->count() != 2) qFatal("the word was not found");
+    print("  the longest that the window waited", longest);
+    print("  sqlite3 looks through them with like", milliseconds([&] {
+              sqlite3(big, {}, dump, {"select moID from MailObj where moTextBody || moHTMLBody like '%treasure%'"});
+          }));
+    if (w.KVGui.lstSearchFor->count() < 2 || w.KVGui.lstSearchFor->item(1)->data(IdRole) == -1)
+        qFatal("the word was not found");
 
     MailProvider provider;
     deliverMails(provider, 1000);

@@ -6,6 +6,7 @@
 #include "core/kinds.h"
 #include "core/maintenance.h"
 #include "core/objects.h"
+#include "core/package_file.h"
 #include "core/paths.h"
 #include "core/schema.h"
 #include "core/secrets.h"
@@ -24,6 +25,14 @@ class DatabaseFile : public QObject {
         process->start(QCoreApplication::applicationFilePath(), arguments);
         return process;
     }
+    void killWhileWriting(QProcess &process) {
+        QTRY_VERIFY(QFile::exists(file + "-journal"));
+        QTest::qWait(200);
+        QCOMPARE(process.state(), QProcess::Running);
+        process.kill();
+        QVERIFY(process.waitForFinished());
+    }
+    const QString neverEnds = "select max(i) from numbers";
     static QString failureOf(const std::function<void()> &work) {
         try {
             work();
@@ -38,6 +47,8 @@ private slots:
         file = folder.filePath("Notes.db");
         QFile::remove(file);
         createEmptyDatabase(file);
+        Database(file).run(
+            "create view numbers as with recursive n(i) as (select 1 union all select i + 1 from n) select i from n");
     }
 
     void twoProgramsTakeIdentifiers() {
@@ -74,44 +85,80 @@ private slots:
         Database db(file);
         const int contact = add(db, Entry::Contact, 1), picture = add(db, 503, contact);
         const int mail1 = add(db, Entry::Email, contact), mail2 = add(db, Entry::Email, contact);
+        const int arrived = add(db, Entry::Email, contact);  // since the user was asked
         const int attachment2 = add(db, 503, mail2), attachment1 = add(db, 503, mail1);
         const int note = add(db, Entry::Note, 3), image = add(db, 503, note);
 
         QCOMPARE(removeObjects(db, {{note, 0, Entry::Note, ""}}), QSet<int>({note, image}));
         // One of the attachments was moved into the note's folder before.
-        QCOMPARE(
-            removeObjects(db, {{contact, 0, Entry::Contact, ""}}, [&](int id) { return id == attachment1 ? 3 : 0; }),
-            QSet<int>({attachment2, mail1, mail2, contact}));
+        QCOMPARE(removeObjects(
+                     db, {{contact, 0, Entry::Contact, ""}, {mail1, 0, Entry::Email, ""}, {mail2, 0, Entry::Email, ""}},
+                     [&](int id) { return id == attachment1 ? 3 : 0; }),
+                 QSet<int>({attachment2, mail1, mail2, contact}));
         QCOMPARE(db.value("select binBelongsToID from binObj where binID = :id", {{"id", attachment1}}).toInt(), 3);
         removeObjects(db, {{attachment1, 0, 503, ""}});
         QCOMPARE(db.value("select group_concat(binID) from binObj").toInt(), picture);
-        QCOMPARE(db.value("select count(*) from MailObj").toInt(), 0);
+        QCOMPARE(db.rows("select moID, moBelongsToID from MailObj"), QVector<Row>({{arrived, int(Root::Contacts)}}));
         QCOMPARE(removeObjects(db, {{4711, 0, 421, ""}}), QSet<int>({4711}));  // no such row, no error
     }
 
     void removalKilledHalfWay() {
-        int contact;
+        int mail;
         {
             Database db(file);
-            contact = add(db, Entry::Contact, 1);
-            for (int i = 0; i < 3; ++i) add(db, 503, add(db, Entry::Email, contact));
-            // The files take for ever, after the contact and its mails have gone.
-            db.run(
-                "create view numbers as with recursive n(i) as (select 1 union all select i + 1 from n) select i from "
-                "n");
-            db.run("create trigger slow before delete on binObj begin select max(i) from numbers; end");
+            mail = add(db, Entry::Email, Root::Contacts);
+            for (int i = 0; i < 3; ++i) add(db, 503, mail);
+            // After the mail has gone
+            db.run("create trigger slow before delete on binObj begin " + neverEnds + "; end");
         }
-        const auto other = start({"remove", file, QString::number(contact)});
-        QTRY_VERIFY(QFile::exists(file + "-journal"));
-        QTest::qWait(200);
-        QCOMPARE(other->state(), QProcess::Running);
-        other->kill();
-        QVERIFY(other->waitForFinished());
+        const auto other = start({"remove", file, QString::number(mail)});
+        killWhileWriting(*other);
         Database db(file);
-        QCOMPARE(db.value("select (select count(*) from MailContacts) || (select count(*) from MailObj) || "
-                          "(select count(*) from binObj)")
-                     .toString(),
-                 "133");
+        QCOMPARE(db.value("select (select count(*) from MailObj) || (select count(*) from binObj)").toString(), "13");
+    }
+
+    // All comes with the next attempt, and nothing twice.
+    void mergingKilledHalfWay() {
+        const QString package = folder.filePath("package");
+        createEmptyDatabase(package);
+        {
+            Database source(package);
+            const Object note = addObject(source, Root::Documents, Entry::Document, "Note");
+            const Object picture = addObject(source, note.id, 503, "Picture");
+            writeTree(source, {{note.id, note.type, 0, "Note", {}}, {picture.id, picture.type, 1, "Picture", {}}});
+            Database(file).run("create trigger slow after insert on binObj begin " + neverEnds + "; end");
+        }
+        const auto merge = start({"merge", file, package});
+        killWhileWriting(*merge);
+        const QString count =
+            "select (select count(*) from DocObj) || (select count(*) from binObj) || (select count(*) from "
+            "TreeviewLog)";
+        QCOMPARE(Database(file).value(count).toString(), "000");
+        Database(file).run("drop trigger slow");
+        mergePackage(file, package);
+        QCOMPARE(Database(file).value(count).toString(), "112");
+        QFile::remove(package);
+    }
+
+    void optimizingKilledHalfWay() {
+        {
+            Database db(file);
+            db.transaction([&] {
+                for (int i = 0; i < 300; ++i) add(db, 503, Root::Images);
+                db.run("update binObj set binData = randomblob(50000)");
+            });
+        }
+        for (int wait = 0; wait < 100; wait += 20) {
+            const auto optimize = start({"optimize", file, folder.path()});
+            QTRY_VERIFY(QFile::exists(file + "-journal") || optimize->state() == QProcess::NotRunning);
+            QTest::qWait(wait);
+            optimize->kill();
+            QVERIFY(optimize->waitForFinished());
+            Database db(file);
+            QCOMPARE(db.value("select count(*) from binObj where length(binData) = 50000").toInt(), 300);
+            QCOMPARE(db.value("select count(*) from sqlite_master where type = 'index'").toInt(), 5);
+            QCOMPARE(db.value("pragma integrity_check").toString(), "ok");
+        }
     }
 
     void failuresLeaveNothingBehind() {
@@ -224,7 +271,15 @@ int main(int argc, char **argv) {
     }
     if (arguments.value(1) == "remove") {
         Database db(arguments[2]);
-        removeObjects(db, {{arguments[3].toInt(), 0, Entry::Contact, ""}});
+        removeObjects(db, {{arguments[3].toInt(), 0, Entry::Email, ""}});
+        return 0;
+    }
+    if (arguments.value(1) == "merge") {
+        mergePackage(arguments[2], arguments[3]);
+        return 0;
+    }
+    if (arguments.value(1) == "optimize") {
+        DB::OptimizeDB(arguments[2], arguments[3]);
         return 0;
     }
     DatabaseFile test;

@@ -3,19 +3,20 @@
 #include <QFileDialog>
 #include <QInputDialog>
 #include <QMessageBox>
+#include <QProgressDialog>
 #include <QTextDocument>
 #include <QtTest>
 
 // Answers the next modal dialogs, each in the order of the list: "ok", "cancel", "yes", "no", "save" or "discard"; for
-// a prompt the text to enter, for a file dialog the path. What they said is kept in `said`, as plain text. A dialog too
-// many or too few fails the test.
+// a prompt the text to enter, for a file dialog the path, and "stop" for one that only asks for patience. What they
+// said is kept in `said`, as plain text. A dialog too many or too few fails the test.
 class DialogAnswers : public QObject {
 public:
     explicit DialogAnswers(const QStringList &answers) : waiting(answers) {
         ++alive;
         connect(&timer, &QTimer::timeout, this, [this] {
             if (auto *dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
-                dialog && dialog->isVisible())
+                dialog && dialog->isVisible() && (!isPatient(dialog) || waiting.value(0) == "stop"))
                 waiting.isEmpty() ? refuse(dialog) : answer(dialog, waiting.takeFirst());
         });
         timer.start(5);
@@ -26,10 +27,12 @@ public:
             QTest::qFail(qPrintable("No dialog came for: " + waiting.join(", ")), __FILE__, __LINE__);
     }
 
+    static bool isPatient(const QDialog *dialog) { return qobject_cast<const QProgressDialog *>(dialog); }
     static QString textOf(const QDialog *dialog) {
         QString html = dialog->windowTitle();
         if (auto *box = qobject_cast<const QMessageBox *>(dialog)) html = box->text() + box->informativeText();
         if (auto *input = qobject_cast<const QInputDialog *>(dialog)) html = input->labelText();
+        if (auto *progress = qobject_cast<const QProgressDialog *>(dialog)) html = progress->labelText();
         QTextDocument document;
         document.setHtml(html);
         return document.toPlainText().remove('_').trimmed();
@@ -45,7 +48,7 @@ public:
 private:
     void answer(QDialog *dialog, const QString &answer) {
         said << textOf(dialog);
-        if (answer == "cancel") return dialog->reject();
+        if (answer == "cancel" || answer == "stop") return dialog->reject();
         if (auto *box = qobject_cast<QMessageBox *>(dialog)) {
             const QHash<QString, QMessageBox::StandardButton> buttons = {{"yes", QMessageBox::Yes},
                                                                          {"no", QMessageBox::No},

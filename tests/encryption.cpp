@@ -1,8 +1,13 @@
 #include "core/ids.h"
 #include "core/kinds.h"
 #include "core/paths.h"
+#include "core/references.h"
 #include "encryption/encryption.h"
 #include "encryption/gnupg.h"
+#include "mail/account_page.h"
+#include "mail/accounts.h"
+#include "mail/mail_pages.h"
+#include "tests/mail_provider.h"
 #include "tests/window.h"
 #include "tree/objects.h"
 #include "tree/tree.h"
@@ -13,10 +18,12 @@ class Encryption : public QObject, protected Program {
 
 private slots:
     void onlyThePasswordsOpenIt();
-    void sharedPagesStayShared();
+    void whatIsSavedAgainKeepsItsPassword();
+    void aMailOpensWithThePasswordForSharing();
     void failuresLoseNothing();
 
 private:
+    MailProvider provider;
     int folder, note, picture, mail, movie;
 
     int add(int type, const Values &columns, int owner) {
@@ -95,48 +102,149 @@ void Encryption::onlyThePasswordsOpenIt() {
     page.setHtml(read("select moHTMLBody from MailObj where moID = :id", mail));
     QCOMPARE(page.toPlainText(), "Dear Ann,\nthe Treasure < 3");
     {
-        DialogAnswers answers({"my \"own\" \u4f60", "theirs", "ok", "ok"});
+        DialogAnswers answers({"mine", "my \"own\" \u4f60", "theirs", "", "cancel", "theirs", "ours"});
         restart();
-        QCOMPARE(read("select docData from DocObj where docID = :id", note), "closed");
-        QVERIFY(answers.said.last().contains("could not be decrypted"));
+        QVERIFY(answers.said[1].contains("This is not the private"));
+        const char *sql = "select docData from DocObj where docID = :id";
+        QCOMPARE(read(sql, note), "closed");
+        QCOMPARE(read(sql, note), "<p>Treasure: 3 steps north</p>");
+        QVERIFY(answers.said.last().contains("This password does not open it"));
+        QCOMPARE(read("select binData from binObj where binID = :id", picture), QByteArray("\0Treasure\xff", 10));
     }
 }
 
-void Encryption::sharedPagesStayShared() {
+void Encryption::whatIsSavedAgainKeepsItsPassword() {
     start();
     addBranch();
     setPasswords();
+    const int contact = add(Entry::Contact, {{"mcNickName", "Ann"}, {"mcMailAddress", "a@b.org"}}, Root::Contacts);
+    const int meeting = add(Entry::TimeItem, {{"timStartDate", "20300102"}, {"timEndDate", "20300102"}}, 0);
+    AddItemToTree(w(), gui().tvKavetta->find(folder), contact, "Ann", Entry::Contact);
     {
         DialogAnswers answers({"ok"});
         gui().actionEncryptForSharing->trigger();
     }
+    db().run("update TIMObj set timHTMLBody=:html", {{"html", Encrypt::EncryptText("<p>At noon</p>", "ours")}});
+    const struct {
+        int DBID, type;
+        QTextEdit *editor;
+        QPushButton *save;
+        const char *stored;
+    } pages[] = {
+        {note, Entry::Note, gui().txtDocEditor, gui().btnSaveDoc, "select docData from DocObj where docID=:id"},
+        {mail, Entry::Email, gui().txtEmailEditor, nullptr, "select moHTMLBody from MailObj where moID=:id"},
+        {contact, Entry::Contact, gui().txtContactsEditor, gui().btnSaveContact,
+         "select mcNotes from MailContacts where mcID=:id"},
+        {meeting, Entry::TimeItem, gui().txtTIMEditor, gui().btnSaveTIM,
+         "select timHTMLBody from TIMObj where timID=:id"},
+        {movie, Entry::Movie, gui().txtMovieNotes, gui().btnSaveMovie, "select voNotes from VideoObj where voID=:id"},
+    };
+    const auto opened = [](const QByteArray &stored) {
+        const auto value = GnuPG::decrypt(stored.mid(Encrypt::mark.size()), {"ours"});
+        return value ? value->plain : "closed";
+    };
+    for (const auto &page : pages) {
+        page.type == Entry::Email ? void(Mail::GetMailDataForEdit(w(), page.DBID, false))
+                                  : KVObject::GetDataForViewOrPlay(w(), page.type, page.DBID);
+        if (page.type == Entry::Note) KVObject::EditObj(w(), false);
+        page.editor->append("and 2 west");
+        page.save ? page.save->click() : Mail::keep(w());
+        const QByteArray stored = db().value(page.stored, {{"id", page.DBID}}).toByteArray();
+        QVERIFY2(opened(stored).contains("2 west"), page.stored);
+    }
     gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(note));
     KVObject::EditObj(w(), false);
-    gui().txtDocEditor->append("and 2 west");
-    gui().btnSaveDoc->click();
     gui().actionPDFA4->trigger();
-    const int marked = int(strlen("<encrypted>"));
-    const auto opened = [&](const char *sql) {
-        return GnuPG::decrypt(db().value(sql).toByteArray().mid(marked), "ours");
+    QVERIFY(opened(db().value("select binData from binObj where binType=210").toByteArray()).startsWith("%PDF"));
+    QVERIFY_EXCEPTION_THROWN(Encrypt::EncryptData("x", "PasswdDidNotMatch"), Failure);
+}
+
+void Encryption::aMailOpensWithThePasswordForSharing() {
+    const QString address = "anna@example.org";
+    const auto startWithAccount = [&] {
+        start();
+        Database db(database);
+        Account account = *readAccount(db, addAccount(db, address));
+        account.smtp = {"localhost", provider.port["smtps"], "anna", "secret"};
+        account.smtpSSL = true;
+        account.smtpTLS = false;
+        account.imap = {"localhost", provider.port["imaps"], "anna", "secret"};
+        saveAccount(db, account);
+        DB::ReadInMailAccounts(w());
     };
-    QVERIFY(opened("select docData from DocObj where docData like '<enc%' order by docModDate desc, docID desc")
-                .value_or("")
-                .contains("2 west"));
-    QVERIFY(opened("select binData from binObj where binType=210").value_or("").startsWith("%PDF"));
-    QVERIFY_EXCEPTION_THROWN(Encrypt::EncryptData(w(), "x", "PasswdDidNotMatch"), Failure);
+    const auto pictureOf = [](QColor color) {
+        QImage image(8, 8, QImage::Format_RGB32);
+        image.fill(color);
+        QBuffer png;
+        image.save(&png, "PNG");
+        return png.data();
+    };
+    const auto addFile = [&](int type, const QString &name, const QString &format, const QByteArray &data, int owner) {
+        const Values columns = type == 403 ? Values{{"toFormat", format}, {"toData", data}, {"toOrgFileName", name}}
+                                           : Values{{"binFormatType", format}, {"binData", data}};
+        Database db(database);
+        const Object file = addObject(db, owner, type, name, columns);
+        showNew(w(), file, {});
+        return file.id;
+    };
+
+    startWithAccount();
+    setPasswords();
+    {
+        DialogAnswers answers({"Treasure"});
+        gui().actionNewEmail->trigger();
+    }
+    const int draft = openObject(gui().stabEmailSend);
+    addFile(604, "map.txt", "text/plain,txt,604,0", "3 steps north", draft);
+    const int red = addFile(503, "red.png", "image/png,png,503,1", pictureOf(Qt::red), draft),
+              blue = addFile(503, "blue.png", "image/png,png,503,1", pictureOf(Qt::blue), draft);
+    addFile(403, "song.mp3", "audio/mpeg,mp3,403,1", "la la", draft);
+    addFile(604, "diary.txt", "text/plain,txt,604,0", Encrypt::EncryptData("Dear diary", w().PasswdPrivate), draft);
+    gui().txtEmailEditor->setHtml(
+        QString("<p>Look here</p><img src=\"cid:%1\"><img src=\"cid:%2\">").arg(blue).arg(red));
+    gui().txtEmailSendTo->setText(address);
+    gui().chkEmailSendEncrypt->setChecked(true);
+    gui().btnSendEmail->click();
+    QTRY_VERIFY_WITH_TIMEOUT(!w().SendMailStatTimer.isActive(), 30000);
+    QCOMPARE(db().value("select SendMail from msgStatus").toString(), "OK!!: message has been sent");
+    for (const QByteArray &sent : provider.mails("anna"))
+        for (const char *secret : {"Look here", "3 steps", "la la", "Dear", "iVBOR"}) QVERIFY(!sent.contains(secret));
+
+    // Somebody else, who has passwords of her own and was told that one
+    startWithAccount();
+    w().PasswdPrivate = "hers";
+    gui().btnReceiveMail->click();
+    QTRY_VERIFY_WITH_TIMEOUT(!w().RecvMailStatTimer.isActive(), 30000);
+    const int mail = db().value("select moID from MailObj").toInt();
+    QVERIFY(mail > 0);
+    DialogAnswers answers({"their", "ours"});  // once, for the mail and all its files
+    KVObject::GetDataForViewOrPlay(w(), Entry::Email, mail);
+    QVERIFY(gui().txtEmailViewer->toPlainText().startsWith("Look here"));
+    QVector<QColor> shown;
+    for (const QString &id : ScanForCIDs(gui().txtEmailViewer->toHtml()))
+        shown << qvariant_cast<QImage>(
+                     gui().txtEmailViewer->document()->resource(QTextDocument::ImageResource, QUrl("cid:" + id)))
+                     .pixelColor(0, 0);
+    QCOMPARE(shown, QVector<QColor>({Qt::blue, Qt::red}));
+    const auto data = [&](const char *sql) { return Decrypt::DecryptData(w(), db().value(sql).toByteArray()); };
+    QCOMPARE(data("select binData from binObj where binDisplayName='map.txt'").value_or(""), "3 steps north");
+    QCOMPARE(data("select binData from binObj where binDisplayName='diary.txt'").value_or(""), "Dear diary");
+    QCOMPARE(data("select toData from TrackObj").value_or(""), "la la");
 }
 
 void Encryption::failuresLoseNothing() {
     start();
     setPasswords();
-    const QByteArray closed = Encrypt::EncryptData(w(), "Treasure");
+    const QByteArray closed = Encrypt::EncryptData("Treasure", w().PasswdPrivate);
     addBranch();
     const auto before = stored();
     const QByteArray path = qgetenv("PATH");
     const QTemporaryDir programs;
     qputenv("PATH", programs.path().toLocal8Bit());
-    const QByteArray writesHalf = "#!/bin/sh\nwhile [ \"$1\" != --output ]; do shift; done\necho half > \"$2\"\n";
-    for (const QByteArray &gpg : {QByteArray(), writesHalf + "exit 2", writesHalf + "kill -9 $$"}) {
+    const QByteArray writesHalf = "#!/bin/sh\necho half\n";
+    const int longestPause = std::exchange(GnuPG::longestPause, 300);
+    for (const QByteArray &gpg :
+         {QByteArray(), writesHalf + "exit 2", writesHalf + "kill -9 $$", writesHalf + "exec /bin/sleep 60"}) {
         if (!gpg.isEmpty()) {  // otherwise there is none
             QFile program(programs.filePath("gpg"));
             QVERIFY(program.open(QFile::WriteOnly) && program.write(gpg) > 0);
@@ -145,12 +253,13 @@ void Encryption::failuresLoseNothing() {
         DialogAnswers answers({"ok", "ok"});
         gui().actionEncryptForPersonalUse->trigger();
         QVERIFY(answers.said[0].contains("Not everything could be encrypted"));
-        QVERIFY_EXCEPTION_THROWN(Encrypt::EncryptData(w(), "Treasure"), Failure);
+        QVERIFY_EXCEPTION_THROWN(Encrypt::EncryptData("Treasure", w().PasswdPrivate), Failure);
         QVERIFY(!Decrypt::DecryptData(w(), closed));
         QVERIFY2(stored() == before, gpg);
         QCOMPARE(QDir(tmpDir()).entryList({"*Encrypt*"}), QStringList());
     }
     qputenv("PATH", path);
+    GnuPG::longestPause = longestPause;
     QCOMPARE(Decrypt::DecryptData(w(), closed).value_or(""), "Treasure");
 }
 

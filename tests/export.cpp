@@ -77,6 +77,11 @@ void Export::tenPagesOfText() {
     gui().txtDocEditor->setTextCursor(selection);
     gui().btnPDFGenerate->click();
     QCOMPARE(textOf(newPDF()).trimmed(), "Line 620 of it");
+
+    DialogAnswers search({"Line 7 "});
+    gui().actionEditFind->trigger();
+    gui().btnPDFGenerate->click();
+    QVERIFY(textOf(newPDF()).contains("Line 620 of it"));  // what a search marks, nobody has chosen
 }
 
 void Export::picturesFitThePage() {
@@ -160,7 +165,8 @@ void Export::documentsAsFiles() {
     addFile(Root::Images, 5001, "Red", 503, "image/png,png,503,1", png.data());
     db().run("update binObj set binBelongsToID=5000 where binID=5001");
     edit(5000, "Sea: 1/2",
-         "<p>\u4f60 Sand font-weight:600<img src=\"cid:5001\"><a href=\"cid:50011\">elsewhere</a></p>");
+         "<p>\u4f60 Sand font-weight:600<img src=\"cid:5001\"><a href=\"cid:50011\">elsewhere</a></p>"
+         "<table width='100%'><tr><td>One<p>Two</p></td><td style='background:transparent'>Three</td></tr></table>");
     {
         DialogAnswers answers(
             {folder.path(), "ok", folder.path(), "ok", folder.path(), "ok", "ok", folder.path(), "cancel"});
@@ -184,7 +190,10 @@ void Export::documentsAsFiles() {
     unzip.setWorkingDirectory(folder.path());
     unzip.start("cmake", {"-E", "tar", "xf", "Sea_ 1_2_5000.odt"});
     QVERIFY(unzip.waitForFinished());
-    QVERIFY(QString(contents("content.xml")).contains("\u4f60 Sand"));
+    const QString odf = contents("content.xml");
+    for (const char *there : {"\u4f60 Sand", "Two", "style:width=\"482pt\"", "fo:font-size=\"10pt\""})
+        QVERIFY2(odf.contains(there), there);
+    QVERIFY(!odf.contains("background-color=\"#000000\""));
     QVERIFY(!QDir(folder.filePath("Pictures")).isEmpty());
 }
 
@@ -222,7 +231,7 @@ void Export::storedFiles() {
     gui().actionExport->trigger();
     QVERIFY(answers.said.last().contains("already exists"));
     gui().actionExport->trigger();
-    QCOMPARE(contents("My_song"), "7");
+    QCOMPARE(contents("My_song.flac"), "7");
     gui().actionExport->trigger();
 }
 
@@ -230,7 +239,7 @@ void Export::aCardOfEachContact() {
     db().run(
         "insert into MailContacts (mcID, mcNickName, mcMailAddress, mcPhone, mcOrganisation, mcNotes) values "
         "(5000, 'Ann', 'ann@x.org', '1', 'A;B', '<p>\"Met\" at: sea, sun;</p><p>it''s so </p>'), "
-        "(5001, 'Bo', 'bo@x.org', '', '', '')");
+        "(5001, 'Bo', 'bo@x.org', '', '', '<encrypted>x')");
     AddItemToTree(w(), gui().tvKavetta->find(Root::Contacts), 5000, "Ann", 1);
     const QByteArray ann =
         "BEGIN:VCARD\nVERSION:3.0\nN;CHARSET=UTF-8:Ann;;;\nFN;CHARSET=UTF-8:Ann\nNICKNAME;CHARSET=UTF-8:Ann\n"
@@ -249,6 +258,7 @@ void Export::aCardOfEachContact() {
     QVERIFY(all.value(0).toByteArray().startsWith(ann + "\r\nBEGIN:VCARD\n"));
     QVERIFY(all[0].toByteArray().endsWith("END:VCARD\r\n"));
     QCOMPARE(all.mid(1), Row({608, 1}));
+    QVERIFY(!all[0].toByteArray().contains("encrypted") && answers.said.last().contains("Encrypted notes are not"));
 }
 
 void Export::aFullDiskLeavesNoHalfFile() {

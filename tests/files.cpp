@@ -1,8 +1,11 @@
+#include <sys/stat.h>
+
 #include <QDropEvent>
 #include <QMimeData>
 
 #include "core/formats.h"
 #include "core/kinds.h"
+#include "core/trust.h"
 #include "encryption/encryption.h"
 #include "tests/window.h"
 #include "tree/tree.h"
@@ -22,6 +25,11 @@ private slots:
     void otherProgramsAreFound();
 
 private:
+    void watchFolder() {
+        Database file(database);
+        saveSettings(file, "ImportSettings", {{"WatchDir", folder->path()}});
+        trustSetting(file, "WatchDir", folder->path());
+    }
     void openWithFastWatch() {
         restart();
         w().WatchDirTimer.setInterval(60);
@@ -63,7 +71,7 @@ private:
     std::pair<int, QString> openOutside(const QString &name, const QByteArray &text) {
         gui().cbxOSEnvAppFileExtRelation->addItem(".txt -> /bin/true");
         gui().cbxOSEnvAppFileExtRelation->addItem(".kra -> /bin/true");
-        w().ImportFiles({write(folder->filePath(name), text)}, false, false);
+        w().ImportFiles({write(folder->filePath(name), text)}, false, false, Root::New);
         const int DBID = itemId(gui().tvKavetta->currentItem());
         gui().actionView->trigger();
         const QStringList files = QDir(w().WatchDir).entryList({QString("_tmpKV_%1_*").arg(DBID)});
@@ -132,9 +140,13 @@ void Files::filesOfAllKindsArrive() {
 
 void Files::theWatchedFolderLosesNothing() {
     start();
-    db().run("insert into ImportSettings values ('N', 10, '', :folder)", {{"folder", folder->path()}});
+    watchFolder();
     openWithFastWatch();
     const QString lock = write(folder->filePath("clock.txt"), "12:00");
+    const QString backup = folder->filePath("notes of 2031");
+    QVERIFY(QFile::copy(database, backup));
+    mkfifo(QFile::encodeName(folder->filePath(".pipe")), 0600);  // whoever opens it waits for ever
+    QVERIFY(QFile::link(folder->filePath(".pipe"), folder->filePath("pipe.txt")));
     const QString growing = write(folder->filePath("growing.txt"), "");
     for (int i = 0; i < 10; ++i) {
         write(growing, "line\n", QFile::Append);
@@ -165,8 +177,8 @@ void Files::theWatchedFolderLosesNothing() {
         QTRY_VERIFY(imported("late.txt"));
         QTRY_COMPARE(answers.said.size(), 1);
     }
-    QVERIFY(QFile::exists(lock));
-    QVERIFY(QFile::exists(folder->filePath("large.iso")));
+    for (const QString &left : {lock, backup, folder->filePath("large.iso")})
+        QVERIFY2(QFile::exists(left), qPrintable(left));
 }
 
 void Files::editsInOtherProgramsComeBack() {
@@ -219,7 +231,7 @@ void Files::editsInOtherProgramsComeBack() {
 
 void Files::editsOutliveTheEnd() {
     start();
-    db().run("insert into ImportSettings values ('N', 10, '', :folder)", {{"folder", folder->path()}});
+    watchFolder();
     restart();
     const auto [DBID, file] = openOutside("drawing.kra", "one");
     QVERIFY(file.endsWith("_drawing.kra"));
@@ -244,12 +256,17 @@ void Files::editsOutliveACrash() {
     start();
     const auto [DBID, file] = openOutside("letter.txt", "Dear Ann");
     const auto [same, unchanged] = openOutside("same.txt", "same");
-    const QTemporaryDir crash(QDir::tempPath() + "/_kvtmpXXXXXX");
-    const QString crashed = crash.path() + '/';
+    const int number = db().value("select DBID from Kavetta").toInt();
+    // What killed runs left: one with this database, which was renamed since, and one with another
+    const QTemporaryDir crash(QDir::tempPath() + "/_kvtmpXXXXXX"), other(QDir::tempPath() + "/_kvtmpXXXXXX");
+    const QString crashed = crash.path() + '/', others = other.path() + '/';
     write(crashed + QFileInfo(file).fileName(), "Dear Ann, hello");
     write(crashed + QFileInfo(unchanged).fileName(), "same");
     write(crashed + "copy.txt", "copy");
-    write(crashed + ".owner", "99999999\n" + database.toUtf8());
+    write(crashed + ".run", QByteArray::number(number) + "\n/gone/before.db");
+    const QString theirs = write(others + "_tmpKV_1003_theirs.txt", "theirs");
+    const QString song = write(others + "_tmpKV_NowPlaying_1004_song.mp3", "decrypted");
+    write(others + ".run", QByteArray::number(number + 1) + "\n/gone/other.db");
     restart();
     w().WatchDirTimer.setInterval(60);
     QTRY_VERIFY(imported("copy.txt"));
@@ -257,6 +274,7 @@ void Files::editsOutliveACrash() {
     QCOMPARE(db().rows("select binData from binObj where binID > :id order by binData", {{"id", same}}),
              QVector<Row>({{"Dear Ann, hello"}, {"copy"}}));
     QVERIFY(!QDir(crashed).exists());
+    QVERIFY(QFile::exists(theirs) && !QFile::exists(song));
 }
 
 void Files::otherProgramsAreFound_data() {

@@ -4,6 +4,7 @@
 #include <QScrollBar>
 
 #include "core/kinds.h"
+#include "core/paths.h"
 #include "encryption/encryption.h"
 #include "mainwindow/messages.h"
 #include "tests/window.h"
@@ -27,8 +28,7 @@ class FirstHour : public QObject, protected Program {
     void click(const QString &name) {
         QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByText(w(), name);
         QVERIFY2(item, qPrintable(name));
-        tree().scrollToItem(item);
-        QTest::mouseClick(tree().viewport(), Qt::LeftButton, {}, tree().visualItemRect(item).center());
+        Program::click(item);
     }
     void type(const QString &text) { QTest::keyClicks(w().focusWidget(), text); }
     QString textOf(const QString &name) {
@@ -44,7 +44,7 @@ class FirstHour : public QObject, protected Program {
         data.setUrls({QUrl::fromLocalFile(path)});
         QDragEnterEvent enter(QPoint(5, 5), Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
         QApplication::sendEvent(target, &enter);
-        QDropEvent event(QPointF(5, 5), Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+        QDropEvent event(target->rect().center(), Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
         QApplication::sendEvent(target, &event);
     }
 
@@ -72,19 +72,46 @@ private slots:
         QCOMPARE(placeOf("Boiled"), "Eggs");
     }
 
+    void newThingsGoWhereTheUserIs() {
+        click("Documents");
+        DialogAnswers answers({"Trip", "Tickets", "Packing", "Hotel", "Shoes", "Empty"});
+        gui().actionNewFolder->trigger();
+        gui().actionNewNote->trigger();  // into the folder that was just made
+        gui().actionNewNote->trigger();
+        click("Tickets");
+        gui().actionView->trigger();  // opened to be read
+        gui().actionNewNote->trigger();
+        QCOMPARE(placeOf("Tickets"), "Trip");
+        QCOMPARE(placeOf("Packing"), "Trip");
+        QCOMPARE(placeOf("Hotel"), "Trip");
+        QTest::keyClick(&tree(), Qt::Key_Up);
+        gui().actionNewNote->trigger();
+        QCOMPARE(placeOf("Shoes"), "Packing");
+        click("Documents");
+        gui().actionNewFolder->trigger();
+
+        restart();
+        tree().expandAll();
+        click("Empty");
+        gui().actionView->trigger();
+        answers.waiting << "Full";
+        gui().actionNewNote->trigger();
+        QCOMPARE(placeOf("Full"), "Empty");
+    }
+
     void aPhotoBehindWords() {
         QImage photo(3000, 2000, QImage::Format_RGB32);
         photo.fill(Qt::darkCyan);
         const QString path = disk.filePath("Beach.jpg");
         QVERIFY(photo.save(path));
-        DialogAnswers answers({"Diary", "Beach.png"});
+        DialogAnswers answers({"Diary"});
         gui().actionNewDocument->trigger();
         type("We were at the sea.");
         drop(gui().txtDocEditor->viewport(), path);
         type("And back.");
         gui().btnSaveDoc->click();
         QCOMPARE(textOf("Diary"), QString("Diary\nWe were at the sea.\n%1\nAnd back.").arg(QChar(0xfffc)));
-        QCOMPARE(placeOf("Beach.png"), "Diary");
+        QCOMPARE(placeOf("Beach.jpg"), "Diary");
         click("Diary");
         gui().actionView->trigger();
         for (const QTextEdit *page : std::initializer_list<QTextEdit *>{gui().txtDocEditor, gui().txtDocViewer}) {
@@ -93,7 +120,7 @@ private slots:
         }
         QCOMPARE(
             QImage::fromData(
-                db().value("select binData from binObj where binID=:id", {{"id", idOf("Beach.png")}}).toByteArray())
+                db().value("select binData from binObj where binID=:id", {{"id", idOf("Beach.jpg")}}).toByteArray())
                 .width(),
             3000);
 
@@ -106,10 +133,10 @@ private slots:
         gui().btnSaveDoc->click();
         click("Diary");
         gui().actionRemove->trigger();
-        QCOMPARE(placeOf("Beach.png"), "Album");
+        QCOMPARE(placeOf("Beach.jpg"), "Album");
         QVERIFY(db().value("select docData from DocObj where docID=:id", {{"id", idOf("Album")}})
                     .toString()
-                    .contains(QString("cid:%1\"").arg(idOf("Beach.png"))));
+                    .contains(QString("cid:%1\"").arg(idOf("Beach.jpg"))));
     }
 
     void theOldFolderGoes() {
@@ -185,13 +212,54 @@ private slots:
         emit offered->clicked(offered->model()->index(0, 0));
         QTRY_COMPARE(openObject(gui().stabDocView), idOf("Eggs"));
         QCOMPARE(gui().txtSearchFor->text(), QString());
+
+        // With the keys, too, it opens once: two editors on one file would undo each other's work.
+        const QString log = disk.filePath("opened"), file = disk.filePath("list.txt"), editor = disk.filePath("editor");
+        writeFile(file, "Milk");
+        writeFile(editor, "#!/bin/sh\necho once >> " + log.toUtf8());
+        QFile::setPermissions(editor, QFile::ReadOwner | QFile::ExeOwner);
+        gui().cbxOSEnvAppFileExtRelation->addItem(".txt -> " + editor);
+        w().ImportFiles({file}, false, false, Root::New);
+        gui().actionAddOrChangeTags->trigger();
+        type("shop");
+        QTest::keyClick(gui().txtTagMngrTag, Qt::Key_Return);
+        gui().btnTagMngrSave->click();
+        gui().txtSearchFor->setFocus();
+        QTest::keyClicks(gui().txtSearchFor, "shop");
+        offered = gui().txtSearchFor->completer()->popup();
+        QTRY_VERIFY(offered->isVisible());
+        QTest::keyClick(offered, Qt::Key_Down);
+        QTest::keyClick(offered, Qt::Key_Return);
+        QTRY_VERIFY(QFile::exists(log));
+        QTest::qWait(300);
+        QFile opened(log);
+        QVERIFY(opened.open(QFile::ReadOnly));
+        QCOMPARE(opened.readAll(), QByteArray("once\n"));
+    }
+
+    void noKeyIsLostAfterEscape() {
+        tree().setFocus();
+        QTest::keyClick(&tree(), Qt::Key_Escape);
+        gui().txtSearchFor->setFocus();
+        QTest::keyClicks(gui().txtSearchFor, "ben");
+        QCOMPARE(gui().txtSearchFor->text(), "ben");
+        QTest::keyClick(gui().txtSearchFor, Qt::Key_Escape);
+        QTest::keyClicks(gui().txtSearchFor, "1");
+        QCOMPARE(gui().txtSearchFor->text(), "ben1");
+        const bool preview = w().PreviewMode;
+        tree().setFocus();
+        QTest::keyClick(&tree(), Qt::Key_Escape);
+        QTest::keyClick(&tree(), Qt::Key_1);
+        QCOMPARE(w().PreviewMode, !preview);
     }
 
     void aFileThatTookItsPlaceStaysAsItIs() {
         QFile::remove(database + ".backup");
-        quit();
-        QVERIFY(QFile::copy(database, database + ".backup"));
-        restart();
+        QVERIFY(QFile::copy(database, database + ".backup"));  // while it is open
+        {
+            DialogAnswers answers({"Found?"});
+            gui().actionNewNote->trigger();
+        }
         QFile backup(database + ".backup"), now(database);
         QVERIFY(backup.open(QFile::ReadOnly) && now.open(QFile::ReadWrite | QFile::Truncate));
         const QByteArray old = backup.readAll();

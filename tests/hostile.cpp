@@ -194,7 +194,10 @@ void Hostile::pictures() {
     for (const char *format : {"PNG", "JPG", "BMP", "TIFF"})
         QCOMPARE(decodePicture(encoded({30, 20}, format)).size(), QSize(30, 20));
     QVERIFY(decodePicture("<svg xmlns='http://www.w3.org/2000/svg' width='9' height='9'/>").isNull());
-    QVERIFY(decodePicture(encoded({8000, 8000}, "PNG"), mostPixelsInText).isNull());
+    const QImage large = decodePicture(encoded({8000, 400}, "PNG"), 2000);
+    QCOMPARE(large.size(), QSize(2000, 100));
+    QCOMPARE(naturalSize(large), QSizeF(8000, 400));
+    QVERIFY(decodePicture(encoded({15000, 15000}, "PNG"), 2000).isNull());
     QVERIFY(decodePicture("").isNull());
 }
 

@@ -40,24 +40,29 @@ private slots:
         QTest::newRow("a summer meeting, read in any season")
             << calendar("DTSTART:20240705T120000Z\r\nDTEND:20240705T130000Z\r\n") << berlin << "2024-07-05 14:00"
             << "2024-07-05 15:00"
-            << "2024-7-5 20240705T120000Z 120000 20240705T130000Z 130000 1,0";
+            << "2024-7-5 20240705T120000Z 120000 20240705T130000Z 130000 1,0,Europe/Berlin";
         QTest::newRow("the user's own zone by name")
             << calendar("DTSTART;TZID=Europe/Berlin:20240705T140000\r\nDTEND;TZID=Europe/Berlin:20240705T150000\r\n")
             << berlin << "2024-07-05 14:00"
             << "2024-07-05 15:00"
-            << "2024-7-5 20240705T140000 140000 20240705T150000 150000 NonCUTBased";
+            << "2024-7-5 20240705T120000Z 120000 20240705T130000Z 130000 1,0,Europe/Berlin";
+        QTest::newRow("the same time of day everywhere")
+            << calendar("DTSTART:20240705T140000\r\n") << berlin << "2024-07-05 14:00"
+            << "2024-07-05 14:00"
+            << "2024-7-5 20240705T140000 140000 20240705T140000 140000 "
+               "NonCUTBased";
         QTest::newRow("a zone named as on Windows")
             << calendar("DTSTART;TZID=Eastern Standard Time:20240105T200000\r\nDURATION:PT1H\r\n") << berlin
             << "2024-01-06 02:00"
             << "2024-01-06 03:00"
-            << "2024-1-6 20240106T020000 020000 20240106T030000 030000 NonCUTBased";
+            << "2024-1-6 20240106T010000Z 010000 20240106T020000Z 020000 1,0,Europe/Berlin";
         QTest::newRow("a zone that only the text knows")
             << calendar("DTSTART;TZID=Ship:20240705T080000\r\n",
                         "BEGIN:VTIMEZONE\r\nTZID:Ship\r\nBEGIN:STANDARD\r\nDTSTART:19700101T000000\r\n"
                         "TZOFFSETFROM:-0300\r\nTZOFFSETTO:-0300\r\nEND:STANDARD\r\nEND:VTIMEZONE\r\n")
             << utc << "2024-07-05 11:00"
             << "2024-07-05 11:00"
-            << "2024-7-5 20240705T110000 110000 20240705T110000 110000 NonCUTBased";
+            << "2024-7-5 20240705T110000Z 110000 20240705T110000Z 110000 0,0";
         QTest::newRow("whole days, the end not included")
             << calendar("DTSTART;VALUE=DATE:20240307\r\nDTEND;VALUE=DATE:20240310\r\n") << india << "2024-03-07 00:00"
             << "2024-03-09 23:59"
@@ -71,8 +76,8 @@ private slots:
         QFETCH(QString, text);
         QFETCH(Zone, zone);
         const CalendarEvent event = readCalendar(text, zone);
-        QTEST(event.start.toString("yyyy-MM-dd HH:mm"), "from");
-        QTEST(event.end.toString("yyyy-MM-dd HH:mm"), "to");
+        QTEST(QLocale::c().toString(event.start, "yyyy-MM-dd HH:mm"), "from");
+        QTEST(QLocale::c().toString(event.end, "yyyy-MM-dd HH:mm"), "to");
         const StoredTimes times = storedTimes(event, zone);
         const QStringList columns{times.timStartDate, times.timStartTime, times.timEndDate, times.timEndTime,
                                   times.timTZ};

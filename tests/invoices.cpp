@@ -30,6 +30,44 @@ private slots:
         QCOMPARE(gui().txtCreateInvoiceTotal->text(), "50.00");
     }
 
+    void aNumberThatCanBeReadInTwoWaysIsRefused() {
+        start();
+        gui().btnCreateNewInvoice->click();
+        gui().btnCreateInvoiceNext->click();
+        const auto total = [&](const char *price) {
+            gui().txtCreateInvoicePricePerUnit_1->clear();
+            QTest::keyClicks(gui().txtCreateInvoicePricePerUnit_1, price);
+            gui().btnRecalcInvoice->click();
+            return gui().txtCreateInvoiceTotal->text();
+        };
+        QTest::keyClicks(gui().txtCreateInvoiceUnits_1, "2");
+        QTest::keyClicks(gui().txtCreateInvoiceVAT_1, "0");
+        QCOMPARE(total("1.234,50"), "2469.00");
+        QCOMPARE(total("12,345.678"), "24691.34");  // no third decimal
+        DialogAnswers answers({"ok"});
+        QCOMPARE(total("1.234"), "24691.34");
+    }
+
+    void aTemplateAloneIsNoInvoice() {
+        start();
+        Database file = db();
+        const Object page = addObject(file, 3, 3, "Our invoice", {{"docData", templatePage()}});
+        gui().tvKavetta->setCurrentItem(showNew(w(), page, {}));
+        gui().actionUseAsInvoice->trigger();
+        gui().btnCreateNewInvoice->click();
+        gui().txtCreateInvoiceFor->setText("Bob, bob@example.org");
+        QTest::keyClick(gui().txtCreateInvoiceFor, Qt::Key_Return);
+        gui().btnSaveInvoice->click();
+        QVERIFY(!isChanged(w(), gui().stabInvoices));
+
+        removeObjects(file, {page});
+        gui().txtCreateInvoiceYourRef->setText("4711");
+        DialogAnswers answers({"ok"});
+        gui().btnInvoiceMailTo->click();
+        QVERIFY(answers.said.value(0).contains("template"));
+        QCOMPARE(file.value("select count(*) from MailObj").toInt(), 0);
+    }
+
     void theMailedInvoiceSaysWhatWasCalculated() {
         start();
         Database file = db();

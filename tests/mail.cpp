@@ -24,6 +24,7 @@ class Mails : public QObject, protected Program {
 
 private slots:
     void whatIsWrittenIsThereAgain();
+    void aLetterKeepsItsAccount();
     void aSecretIsNeverStoredInTheClear();
     void readsWhatASenderHasLocked();
     void aStrangerSeesNoPictureOfTheUsers();
@@ -111,6 +112,16 @@ void Mails::whatIsWrittenIsThereAgain() {
         select(attached);
         gui().actionAddAsEmailAttachment->trigger();
     }
+    {
+        QTemporaryDir folder;
+        QFile film(folder.filePath("Clip.mp4"));
+        QVERIFY(film.open(QFile::WriteOnly) && film.write("A film") > 0);
+        film.close();
+        select(Root::Documents);  // only the page counts
+        DialogAnswers answers({film.fileName()});
+        gui().btnEmailAttach->click();
+        QCOMPARE(placeForNew(w()), int(Root::Documents));  // not below the mail
+    }
     gui().btnSaveEmail->click();
     w().mcCompleter->setCompletionPrefix("Bob");
     QCOMPARE(w().mcCompleter->completionCount(), 1);
@@ -127,8 +138,8 @@ void Mails::whatIsWrittenIsThereAgain() {
     QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "Bob,bob@example.org");
     const auto files =
         db().rows("select binDisplayName from binObj where binBelongsToID=:id order by binID", {{"id", mail}});
-    QCOMPARE(files, QVector<Row>({{"Report.txt"}, {"Sea.png"}, {"Map.png"}}));
-    QCOMPARE(gui().tvKavetta->find(mail)->childCount(), 3);
+    QCOMPARE(files, QVector<Row>({{"Report.txt"}, {"Sea.png"}, {"Map.png"}, {"Clip.mp4"}}));
+    QCOMPARE(gui().tvKavetta->find(mail)->childCount(), 4);
     QCOMPARE(db().rows("select mcNickName from MailContacts where mcMailAddress='bob@example.org'").size(), 1);
     QVERIFY(!isChanged(w(), gui().stabEmailSend));
     QCOMPARE(stored("moSendByID", mail).toString(), "me@example.org");
@@ -138,6 +149,51 @@ void Mails::whatIsWrittenIsThereAgain() {
     gui().actionEmailThis->trigger();
     QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "eve,eve@example.org");
     QCOMPARE(stored("moToList", openObject(gui().stabEmailSend)).toString(), "eve,eve@example.org");
+}
+
+void Mails::aLetterKeepsItsAccount() {
+    start();
+    int home;
+    {
+        Database database = db();
+        home = addAccount(database, "home@example.org");
+        addAccount(database, "work@example.org");
+    }
+    DB::ReadInMailAccounts(w());
+    const auto sender = [&] { return gui().cbxEmailSender->currentData(TypeRole).toString(); };
+    const auto write = [&](const QString &subject) {
+        DialogAnswers answers({subject});
+        gui().actionNewEmail->trigger();
+        return openObject(gui().stabEmailSend);
+    };
+    const int letter = write("From work");
+    QCOMPARE(sender(), "home@example.org");
+    gui().cbxEmailSender->setCurrentText("work");
+    QVERIFY(isChanged(w(), gui().stabEmailSend));
+    gui().txtEmailEditor->setHtml("<p>One <img src='data:,'>two</p>");
+    gui().btnSaveEmail->click();  // to nobody yet
+    QVERIFY(!isChanged(w(), gui().stabEmailSend));
+    QCOMPARE(stored("moTextBody", letter).toString(), "One two");
+
+    write("Next");
+    QCOMPARE(sender(), "home@example.org");
+    view(letter);
+    QCOMPARE(sender(), "work@example.org");
+    {
+        Database database = db();
+        removeAccount(database, home);
+    }
+    DB::ReadInMailAccounts(w());
+    QCOMPARE(sender(), "work@example.org");
+    view(write("Another"));
+    db().run("update MailObj set moSendByID='Home@example.org' where moID=:id", {{"id", letter}});
+    view(letter);
+    gui().txtEmailSendTo->setText("bob@example.org");
+    DialogAnswers answers({"ok"});
+    gui().btnSendEmail->click();
+    QVERIFY2(answers.said.value(0).startsWith("The account that this email"), qPrintable(answers.said.join("")));
+    gui().btnSaveEmail->click();
+    QCOMPARE(stored("moSendByID", letter).toString(), "Home@example.org");
 }
 
 void Mails::aSecretIsNeverStoredInTheClear() {
@@ -155,7 +211,7 @@ void Mails::aSecretIsNeverStoredInTheClear() {
     QVERIFY(isChanged(w(), gui().stabEmailSend));
     QCOMPARE(db().rows("select * from MailContacts").size(), 0);
 
-    w().PasswdPrivate = "it's secret";
+    w().PasswdPublic = "it's secret";
     const int file = addFile(owner(), "Map.txt", "under the tree", 600);
     gui().btnSaveEmail->click();
     for (const char *column : {"moTextBody", "moHTMLBody"})
@@ -171,14 +227,12 @@ void Mails::readsWhatASenderHasLocked() {
     start();
     const QString page = "<p>The treasure lies here:</p><img src=\"cid:77\">";
     QTextDocument message;  // as the mail program stores it: without the lines
-    message.setHtml(QString::fromUtf8(*GnuPG::encrypt(page.toUtf8(), "open sesame")));
+    message.setHtml(QString::fromUtf8(GnuPG::encrypt(page.toUtf8(), "open sesame")));
     const int mail = receive("ann@example.org", "Map", message.toHtml(), "2024_Mar_07_09:05");
     addFile(mail, "Map.png", picture(Qt::yellow));
-    DialogAnswers answers({"cancel", "wrong", "ok", "open sesame", "open sesame"});
+    DialogAnswers answers({"cancel", "wrong", "open sesame"});
     view(mail);
     QVERIFY(gui().txtEmailViewer->toPlainText().contains("BEGIN PGP MESSAGE"));
-    view(mail);
-    QCOMPARE(gui().txtEmailViewer->toPlainText(), "");
     view(mail);
     QVERIFY(gui().txtEmailViewer->toPlainText().startsWith("The treasure lies here:"));
     QCOMPARE(firstPicture(gui().txtEmailViewer), QColor(Qt::yellow));
@@ -259,7 +313,7 @@ void Mails::theUnreadableLeavesNothingOfTheMailBefore() {
     const int locked = receive("bob@example.org", "Locked", "<encrypted>x", "2024_Mar_07_09:06");
     view(first);
     QCOMPARE(stored("moRStatus", first).toString(), "R");
-    DialogAnswers answers({"ok", "ok"});
+    DialogAnswers answers({"cancel", "cancel"});
     view(locked);
     QCOMPARE(gui().txtEmailViewer->toPlainText(), "");
     QCOMPARE(openObject(gui().stabEmailView), -1);
@@ -323,6 +377,9 @@ void Mails::listsByDayAndPerson() {
     gui().btnEmailInboxDelete->click();
     QVERIFY(!tell(gui().tvInbox).contains("Next day"));
     QVERIFY(!stored("moID", last).isValid());
+    view(anonymous);
+    gui().btnEmailViewDelete->click();
+    QVERIFY(!tell(gui().tvInbox).contains("From a scanner"));
 }
 
 void Mails::aProgramThatDiesLeavesTheWindowUsable() {

@@ -6,12 +6,35 @@ class MailAccounts : public QObject, protected Program {
     Q_OBJECT
 private slots:
     void initTestCase() { start(); }
+    void staysOpenForCorrections();
     void testsTheServers_data();
     void testsTheServers();
 
 private:
     MailProvider provider;
 };
+
+void MailAccounts::staysOpenForCorrections() {
+    showPage(w(), gui().stabSetupEmailAccounts);
+    QVERIFY(!gui().txtEmailAccountsSMTPServer->isEnabled());
+    {
+        DialogAnswers answers({"ann@example.org"});
+        gui().btnCreateNewMailAccount->click();
+    }
+    for (const char *server : {"smpt.example.org", "smtp.example.org"}) {
+        gui().txtEmailAccountsSMTPServer->setText(server);
+        QVERIFY(gui().txtEmailAccountsSMTPServer->isEnabled() && gui().txtEmailAccountsPOP3Server->isEnabled());
+        gui().btnSaveMailAccount->click();
+        QVERIFY(!isChanged(w(), gui().stabSetupEmailAccounts));
+    }
+    restart();
+    showPage(w(), gui().stabSetupEmailAccounts);
+    QCOMPARE(gui().cbxEmailAccountsSelectID->currentText(), "ann");
+    QCOMPARE(gui().txtEmailAccountsSMTPServer->text(), "smtp.example.org");
+    gui().btnDeleteMailAccount->click();
+    QCOMPARE(gui().txtEmailAccountsSMTPServer->text(), "");
+    QVERIFY(!gui().txtEmailAccountsNickName->isEnabled());
+}
 
 void MailAccounts::testsTheServers_data() {
     QTest::addColumn<QString>("smtp");

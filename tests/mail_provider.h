@@ -43,9 +43,10 @@ public:
         }
         return mails;
     }
-    // A mail that arrives byte for byte as given.
-    void deliver(const QString &person, const QByteArray &mail) {
-        QFile file(folder.path() + "/mail/" + person + QString("/new/2%1.test").arg(++delivered, 9, 10, QChar('0')));
+    // A mail that arrives byte for byte as given. Flags are those that another program has given it: "T" for deleted.
+    void deliver(const QString &person, const QByteArray &mail, const QString &flags = {}) {
+        const QString name = QString("2%1.test").arg(++delivered, 9, 10, QChar('0'));
+        QFile file(mailbox(person) + (flags.isEmpty() ? "new/" + name : "cur/" + name + ":2," + flags));
         if (!file.open(QFile::WriteOnly) || file.write(mail) != mail.size()) qFatal("The mail was not delivered");
         file.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ReadOther);
     }

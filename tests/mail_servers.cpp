@@ -99,7 +99,7 @@ void MailServers::keepsMailOverImap() {
     QVERIFY(imap.fetch(uids[1]) == big);
     QCOMPARE(imap.fetchHeader("Message-ID")[uids[1]].trimmed(), QByteArray("Message-ID: <2@x>"));
     QVERIFY_EXCEPTION_THROWN(imap.fetch(uids[1] + 1), ImapClient::Refused);
-    imap.close();
+
     imap.logout();
 }
 
@@ -125,6 +125,7 @@ void MailServers::survivesBrokenServers_data() {
     QTest::newRow("endless line") << QByteArray(1 << 20, 'x') << true << "without an end";
     QTest::newRow("endless lines") << QByteArray("220-and\r\n").repeated(10000) << true << "no SMTP";
     QTest::newRow("half a line") << QByteArray("220 He") << true << "did not answer";
+    QTest::newRow("a line now and then") << QByteArray("220 a\r\n250-b\r\n") << true << "too slowly";
     QTest::newRow("no login") << QByteArray("220 a\r\n250 b\r\n") << true << "no login";
     QTest::newRow("tells the password") << QByteArray(
                                                "220 a\r\n250-b\r\n250 AUTH PLAIN\r\n535 no: AGFubgBzZWNyZXQ=\r\n")
@@ -148,7 +149,11 @@ void MailServers::survivesBrokenServers() {
         if (!peer) return;
         peer->write(says);
         while (peer->bytesToWrite() && peer->waitForBytesWritten(2000)) continue;
-        while (stays && !over) peer->waitForReadyRead(20);
+        const QByteArray last = says.mid(says.lastIndexOf('\n', -2) + 1);
+        while (stays && !over) {
+            if (last.startsWith("250-") && peer->write(last)) peer->waitForBytesWritten(20);
+            QThread::msleep(100);
+        }
         peer->disconnectFromHost();
     });
     QElapsedTimer time;
@@ -159,7 +164,7 @@ void MailServers::survivesBrokenServers() {
     broken.join();
     QVERIFY2(failure.contains(sentence), qPrintable(failure));
     QVERIFY(!failure.contains("AGFub"));
-    QVERIFY(time.elapsed() < 3000);
+    QVERIFY(time.elapsed() < 8000);
 }
 
 QTEST_GUILESS_MAIN(MailServers)

@@ -64,12 +64,12 @@ void Objects::whatIsWrittenIsThereAgain() {
         "select docDisplayName, docType, docBelongsToID, docnofAttachments, docID from DocObj "
         "where docID > 1000 order by docID");
     QCOMPARE(stored.size(), 3);
-    const int list = stored[1][4].toInt(), note = stored[2][4].toInt();
-    QCOMPARE(stored[1].mid(0, 4), Row({"Packing _list_", 3, int(Root::Documents), 0}));
-    QCOMPARE(stored[2].mid(0, 4), Row({"Socks", 6, int(Root::Documents), 0}));
+    const int folder = stored[0][4].toInt(), list = stored[1][4].toInt(), note = stored[2][4].toInt();
+    QCOMPARE(stored[1].mid(0, 4), Row({"Packing _list_", 3, folder, 0}));
+    QCOMPARE(stored[2].mid(0, 4), Row({"Socks", 6, folder, 0}));
     const QTreeWidgetItem *item = gui().tvKavetta->find(list);
     QCOMPARE(item->text(0), "Packing _list_");
-    QCOMPARE(itemId(item->parent()), int(Root::Documents));
+    QCOMPARE(itemId(item->parent()), folder);
     QCOMPARE(itemType(gui().tvKavetta->find(note)), 6);
 
     gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(list));
@@ -87,7 +87,7 @@ void Objects::whatIsWrittenIsThereAgain() {
 
 void Objects::savingLosesNothing() {
     start();
-    DialogAnswers answers({"cancel", "Diary", "ok", "ok"});
+    DialogAnswers answers({"cancel", "Diary", "ok", "cancel"});
     gui().actionNewFolder->trigger();
     QCOMPARE(openObject(gui().stabDocEdit), -1);
     gui().btnCreateNewDocument->click();
@@ -175,13 +175,13 @@ void Objects::deletingAsksFirst() {
 
     gui().chkDocEditSaveAsNote->click();  // every field counts, not the text alone
     {
-        DialogAnswers answers({"cancel", "ok"});
+        DialogAnswers answers({"cancel"});
         gui().btnDocumentEditDelete->click();
         QVERIFY2(answers.said.last().contains("Edit"), qPrintable(answers.said.last()));
     }
     QVERIFY(gui().txtDocEditor->toPlainText().contains("Begun"));
     QVERIFY(gui().chkDocEditSaveAsNote->isChecked());
-    DialogAnswers answers({"discard"});
+    DialogAnswers answers({"yes"});
     gui().btnDocumentEditDelete->click();
     QCOMPARE(stored(), "");
     QVERIFY(gui().txtDocEditor->document()->isEmpty());

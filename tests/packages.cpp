@@ -3,8 +3,10 @@
 #include "core/paths.h"
 #include "core/references.h"
 #include "encryption/encryption.h"
+#include "encryption/gnupg.h"
 #include "packages/export.h"
 #include "tests/window.h"
+#include "tree/copy.h"
 #include "tree/objects.h"
 #include "tree/removal.h"
 #include "tree/tree.h"
@@ -18,6 +20,8 @@ private slots:
     void receivedPackagesCanBeChanged();
     void whatCannotBeSavedOrMergedLosesNothing();
     void strangersFilesOnlyHoldData();
+    void whatIsEncryptedOpensElsewhere();
+    void strangersPagesShowNoPictureOfTheUsers();
 
 private:
     Object add(const Object &object) {
@@ -43,7 +47,8 @@ private:
     QVariant read(const QString &sql, const QTreeWidgetItem *item) { return db().value(sql, {{"id", itemId(item)}}); }
     QString save(const QString &package, const QString &password, const QStringList &first = {}) {  // and exports it
         {
-            DialogAnswers answers(first + QStringList{password, "ok"});
+            DialogAnswers answers(first + (password.isEmpty() ? QStringList() : QStringList(password)) +
+                                  QStringList("ok"));
             gui().btnPackagerSave->click();
         }
         const QString file = folder.filePath(QString(package).remove("._kvpackage") + "._kvpackage");
@@ -95,10 +100,10 @@ void Packages::aPartOfTheTreeTravels() {
     const QByteArray closed = sent.readAll();
     QVERIFY(Encrypt::isEncrypted(closed));
     {
-        DialogAnswers answers({file, "to Bob", "ok", file, "to Ben", "ok"});
+        DialogAnswers answers({file, "to Bob", "cancel", file, "to Ben", "ok"});
         gui().tvKavetta->setCurrentItem(nullptr);
         gui().actionImportFiles->trigger();
-        QVERIFY(answers.said[2].contains("Nothing was merged"));
+        QVERIFY(answers.said[2].contains("does not open it"));
         gui().actionImportFiles->trigger();
     }
     sent.seek(0);
@@ -149,10 +154,9 @@ void Packages::receivedPackagesCanBeChanged() {
     start();
     const Object mine = add(Root::Documents, Entry::Document, "Mine", {{"docData", "From Ben"}});
     QCOMPARE(mine.id, theirs.id);
-    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(Root::New));
-    w().ImportFiles({file}, false, false);
+    w().ImportFiles({file}, false, false, Root::New);
     const auto open = [&](const QString &password) {
-        DialogAnswers answers(password == "wrong" ? QStringList{password, "ok"} : QStringList{password});
+        DialogAnswers answers(password == "wrong" ? QStringList{password, "cancel"} : QStringList{password});
         KVObject::GetDataForViewOrPlay(w(), Entry::Package,
                                        db().value("select binID from binObj where binType=13").toInt());
     };
@@ -258,6 +262,84 @@ void Packages::strangersFilesOnlyHoldData() {
     for (const QByteArray &bytes : {QByteArray(), QByteArray("SQLite format 3\0and more", 24), QByteArray(5000, 'x')}) {
         writeFile(nonsense, bytes, Existing::Replace);
         QVERIFY_EXCEPTION_THROWN(mergePackage(database, nonsense), Failure);
+    }
+}
+
+void Packages::whatIsEncryptedOpensElsewhere() {
+    start();
+    w().PasswdPrivate = "mine alone";
+    w().PasswdPublic = "ours";
+    const Object diary = add(Root::Documents, Entry::Document, "Diary", {});
+    const Object gap = add(diary.id, 503, "Gap", {{"binData", "gap"}}), photo = add(diary.id, 503, "Photo", {});
+    db().run("update binObj set binFormatType='image/png,png,503,1', binData='treasure'");
+    db().run("update DocObj set docData=:html where docID=:id",
+             {{"html", QString("<p>At the sea</p><img src=\"cid:%1\" /><a href=\"cid:%2\">3</a><img src=\"cid:%3\" />")
+                           .arg(photo.id)
+                           .arg(Root::Documents)
+                           .arg(gap.id)},
+              {"id", diary.id}});
+    QVERIFY(Encrypt::EncryptTreeItem(w(), diary.id, diary.type, w().PasswdPrivate));
+    pack("For Ben", {diary});
+    delete gui().tvPackager->topLevelItem(0)->takeChild(0);  // the gap stays here
+    const QString file = folder.filePath("no ending");
+    QFile::remove(file);
+    QVERIFY(QFile::rename(save("For Ben", {}), file));
+
+    start();
+    for (int i = 0; i < 20; ++i) add(Root::Images, 503, "Ben's own", {});
+    {
+        DialogAnswers answers({file, "ours", "ok"});
+        gui().actionImportFiles->trigger();
+    }
+    const QTreeWidgetItem *page = item("Diary", gui().tvKavetta->find(Root::New));
+    const auto shown = [&](const QTreeWidgetItem *page) {
+        const auto html = Decrypt::DecryptText(w(), itemId(page),
+                                               read("select docData from DocObj where docID=:id", page).toByteArray());
+        return ScanForCIDs(html.value_or("closed"));
+    };
+    QCOMPARE(shown(page), QStringList(QString::number(itemId(item("Photo", page)))));
+    QCOMPARE(
+        Decrypt::DecryptData(w(), read("select binData from binObj where binID=:id", item("Photo", page)).toByteArray())
+            .value_or(""),
+        "treasure");
+    const int copy = CopyObject(w(), gui().tvKavetta->find(Root::Documents), itemId(page), "Copy", Entry::Document);
+    QCOMPARE(shown(gui().tvKavetta->find(copy)),
+             QStringList(QString::number(itemId(item("Photo", gui().tvKavetta->find(copy))))));
+}
+
+void Packages::strangersPagesShowNoPictureOfTheUsers() {
+    start();
+    w().PasswdPublic = "ours";
+    const QString passport = "cid:" + QString::number(add(Root::Images, 503, "Passport", {{"binData", "me"}}).id);
+    const QString page = "<p>Look here</p>%1<img src=\"" + passport + "\" />";
+    const auto closed = [](const QString &html, const QStringList &remarks) {
+        return QString::fromLatin1(Encrypt::mark + GnuPG::encrypt(html.toUtf8(), "ours", remarks));
+    };
+    const QStringList pages = {page.arg(""),
+                               page.arg("<img src='" + passport + "'>"),
+                               page.arg("<img src=\"" + QString(passport).replace("cid", "c&#105;d") + "\">"),
+                               page.arg("<table background=" + passport + "><tr><td>x</td></tr></table>"),
+                               Encrypt::EncryptText(page.arg(""), "ours"),
+                               closed(page.arg(""), {}),
+                               closed(page.arg("<img src='" + passport + "'>"), {}),
+                               closed(page.arg(""), {passport}),
+                               closed(page.arg("<img src=\"cid:7\">"), {'"' + passport + '"'})};
+    for (const QString &html : pages) {
+        const Object hostile = add(Root::Documents, Entry::Document, "Hello", {{"docData", html}});
+        const QString package = folder.filePath("hostile");
+        QFile::remove(package);
+        writeFile(package, {});
+        writePackage(package, {{{hostile.id, hostile.type, 0, hostile.name, {}}, false}}, database);
+        const int merged = mergePackage(database, package).value(0).id;
+        AddItemToTree(w(), gui().tvKavetta->find(Root::New), merged, "Hello", Entry::Document);
+        gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(merged));
+        KVObject::EditObj(w(), false);
+        QCOMPARE(openObject(gui().stabDocEdit), merged);
+        QVERIFY(gui().txtDocEditor->toPlainText().startsWith("Look here"));
+        gui().btnSaveDoc->click();  // what the editor has read from it is written in the plainest form
+        const auto stored = Decrypt::DecryptData(
+            w(), db().value("select docData from DocObj where docID=:id", {{"id", merged}}).toByteArray());
+        QVERIFY2(stored && !stored->contains(passport.toUtf8()), qPrintable(html));
     }
 }
 

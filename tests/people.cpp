@@ -1,5 +1,7 @@
+#include <QTextCodec>
 #include <QtTest>
 
+#include "core/html.h"
 #include "core/schema.h"
 #include "core/secrets.h"
 #include "mail/accounts.h"
@@ -114,7 +116,7 @@ private slots:
             "\n\nEND:VCARD\n"
             "BEGIN:VCARD\nFN:Bob\nEND:VCARD\nBEGIN:VCARD\nFN:Eve\nEMAIL:a,b@x.org\nTEL:1\nEND:VCARD\n"
             "BEGIN:VCARD\nTEL:1\nEND:VCARD\n");
-        QCOMPARE(people.size(), 4);
+        QCOMPARE(people.size(), 5);
         QCOMPARE(people[0].NickName + "|" + people[0].FirstName + "|" + people[0].LastName + "|" + people[0].Phone +
                      "|" + people[0].MailAddress,
                  "Jürgen von M;ller|Jürgen|von M;ller|+49 1|Jm@X.org");
@@ -127,6 +129,50 @@ private slots:
         QCOMPARE(people[1].Image, photo);
         QCOMPARE(people[2].MailAddress, "Bob@no-address.invalid");
         QCOMPARE(people[3].MailAddress, "Eve@no-address.invalid");
+        QCOMPARE(people[4].NickName, "1");
+    }
+
+    void readsCardsOfAllKinds_data() {
+        QTest::addColumn<QByteArray>("card");
+        QTest::addColumn<QString>("person");  // name, phone, address and notes
+        const auto row = [](const char *name, const QByteArray &lines, const char *person) {
+            QTest::newRow(name) << "begin:vcard\n" + lines + "\nend:vcard\n" << QString(person);
+        };
+        row("small letters", "fn:Ann\ntel;type=home,pref:1\nemail:a@x.org", "Ann|1|a@x.org|Ann\na@x.org\nPrivate: 1");
+        row("old letters", "FN;CHARSET=ISO-8859-1:J\xf6rg\nNOTE:K\xf6ln",
+            "J\u00f6rg||J\u00f6rg@no-address.invalid|J\u00f6rg\nNote: K\u00f6ln");
+        row("a letter cut in two", "FN:J\xc3\n \xb6rg", "J\u00f6rg||J\u00f6rg@no-address.invalid|J\u00f6rg");
+        row("what has no field",
+            "FN:Ann\nEMAIL:a@x.org\nADR;TYPE=\"home\":;;1 Main St;Berlin;;10115;Germany\nBDAY:1980-02-03\n"
+            "NOTE:Likes\\ntea\\; and\\, milk\nX-SPOUSE:Bob\nTEL;WORK;FAX:2\nREV:5",
+            "Ann||a@x.org|Ann\na@x.org\nAddress (home): 1 Main St, Berlin, 10115, Germany\nBirthday: 1980-02-03\n"
+            "Note: Likes\ntea; and, milk\nSpouse: Bob\nPhone (work, fax): 2");
+        row("labels of the user",
+            "FN:Ann\nEMAIL:a@x.org\nitem1.TEL:3\nitem1.X-ABLabel:Boat\nitem2.X-ABDATE:2001-05-06\n"
+            "item2.X-ABLabel:_$!<Anniversary>!$_",
+            "Ann|3|a@x.org|Ann\na@x.org\nBoat: 3\nDate (Anniversary): 2001-05-06");
+        row("version 4",
+            "FN:Ann\nEMAIL;PREF=2:b@x.org\nEMAIL;PREF=1:a@x.org\nTEL;VALUE=uri;TYPE=\"voice,cell\":tel:+49-1",
+            "Ann|+49-1|a@x.org|Ann\nb@x.org\na@x.org\nMobile:+49-1");
+        row("lines that nobody marked", "FN:Ann\nEMAIL:a@x.org\nNOTE:One\ntwo, at 5 pm\n\nthree",
+            "Ann||a@x.org|Ann\na@x.org\nNote: One\ntwo, at 5 pm\nthree");
+        row("only a company", "N:;;;;\nORG:Rail Inc.;\nTEL:4",
+            "Rail Inc.|4|Rail.Inc.@no-address.invalid|Phone:4\n"
+            "Organisation: Rail Inc.");
+    }
+    void readsCardsOfAllKinds() {
+        QFETCH(QByteArray, card);
+        QFETCH(QString, person);
+        const auto people = readCards(card);
+        QCOMPARE(people.size(), 1);
+        const ContactRecord &it = people[0];
+        QString notes = wordsOf(QString::fromUtf8(it.Notes)).trimmed();
+        QCOMPARE(it.NickName + "|" + it.Phone + "|" + it.MailAddress + "|" + notes, person);
+        QCOMPARE(readCards(card.replace("\n", "\r"))[0].Notes, it.Notes);
+        if (person.contains("tea")) {
+            QCOMPARE(readCards(QTextCodec::codecForName("UTF-16")->fromUnicode(card))[0].Notes, it.Notes);
+            QCOMPARE(readCards("begin:vcard\nfn:Boss\nagent:\n" + card + "tel:9\nend:vcard\n" + card).size(), 3);
+        }
     }
 
     void keepsServerPasswordsSealed() {
@@ -148,14 +194,18 @@ private slots:
         const QString stored = db.value("select maSMTPPassword || maIMAPPassword from MailAccounts").toString();
         QVERIFY(!stored.contains("s3cret") && !stored.contains("t0psecret"));
 
-        // On another computer they can't be read, and a save leaves them to the first one.
+        // On another computer they can't be read. It keeps its own, and leaves the others to the first one.
         qputenv("XDG_CONFIG_HOME", QFile::encodeName(folder.filePath("other")));
         auto elsewhere = readAccount(db, id);
         QCOMPARE(elsewhere->smtp.password, "");
         elsewhere->nickName = "Ann";
         QVERIFY(saveAccount(db, *elsewhere));
+        elsewhere->smtp.password = "n3w";
+        QVERIFY(saveAccount(db, *elsewhere));
+        QCOMPARE(readAccount(db, id)->smtp.password, "n3w");
         qputenv("XDG_CONFIG_HOME", QFile::encodeName(folder.path()));
-        QCOMPARE(readAccount(db, id)->smtp.password, "s3cret");
+        account = readAccount(db, id);
+        QCOMPARE(account->smtp.password + account->imap.password, "s3crett0psecret");
 
         removeAccount(db, id);
         QVERIFY(!saveAccount(db, *account));

@@ -1,7 +1,10 @@
 #include <QClipboard>
 #include <QMimeData>
+#include <QTextBlock>
 
 #include "core/references.h"
+#include "editor/fitted_pictures.h"
+#include "editor/richtext.h"
 #include "mainwindow/messages.h"
 #include "tests/window.h"
 #include "tree/tree.h"
@@ -12,10 +15,12 @@ class Pictures : public QObject, protected Program {
 
 private slots:
     void showInTextsForGood();
+    void standBelowWordsThatLeaveNoRoom();
     void fitThePage_data();
     void fitThePage();
-    void areStoredAsShown_data();
-    void areStoredAsShown();
+    void areStoredAsTurnedAndResized_data();
+    void areStoredAsTurnedAndResized();
+    void askToBeSavedWhenTurned();
     void areNeverReplacedByNothing();
     void stayEncrypted();
     void ofTheWindow();
@@ -55,8 +60,10 @@ private:
 void Pictures::showInTextsForGood() {
     start();
     const QTemporaryDir folder;
-    const QString photo = folder.filePath("50% of #1?.png"), broken = folder.filePath("broken.png");
+    const QString photo = folder.filePath("50% of #1?.jpg"), second = folder.filePath("b.bmp"),
+                  broken = folder.filePath("broken.png");
     picture(40, 30).save(photo);
+    picture(50, 30).save(second);
     QFile file(broken);
     QVERIFY(file.open(QIODevice::WriteOnly) && file.write("no picture") > 0);
     file.close();
@@ -70,22 +77,24 @@ void Pictures::showInTextsForGood() {
     add("From the tree.png", encoded(picture(20, 10)));
     gui().actionInsertImage->trigger();
     QClipboard &clipboard = *QGuiApplication::clipboard();
-    const auto copyFile = [&](const QString &path) {
+    const auto copyFiles = [&](const QStringList &paths) {
         auto *data = new QMimeData;
-        data->setUrls({QUrl::fromLocalFile(path)});
-        data->setText(path);  // as file managers do
+        QList<QUrl> urls;
+        for (const QString &path : paths) urls << QUrl::fromLocalFile(path);
+        data->setUrls(urls);
+        data->setText(paths.join('\n'));  // as file managers do
         clipboard.setMimeData(data);
     };
     {
-        DialogAnswers answers({"ok", "ok", "cancel", "Clip"});
-        copyFile(photo);
+        DialogAnswers answers({"ok", "cancel", "Clip"});
+        copyFiles({photo, second});
         QTest::keyClick(gui().txtDocEditor, Qt::Key_V, Qt::ControlModifier);
-        copyFile(broken);
+        copyFiles({broken});
         gui().actionEditPasteImage->trigger();
         QVERIFY(answers.said.last().contains("can't be read"));
         const QString plan = folder.filePath("plan.txt");
         QVERIFY(QFile::copy(broken, plan));
-        copyFile(plan);
+        copyFiles({plan});
         gui().actionEditPasteImage->trigger();
         clipboard.setImage(picture(60, 50));
         const int before = count();
@@ -117,20 +126,40 @@ void Pictures::showInTextsForGood() {
     gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(album));
     view();
     const QSize linked(16, 16);  // the icon for a missing one: the file is no picture
-    QCOMPARE(sizes(gui().txtDocViewer), QVector<QSize>({{20, 10}, {40, 30}, linked, {60, 50}}));
-    QCOMPARE(db().value("select count(*) from binObj where binBelongsToID=:id", {{"id", album}}).toInt(), 4);
-    QCOMPARE(gui().tvKavetta->find(album)->childCount(), 4);
+    QCOMPARE(sizes(gui().txtDocViewer), QVector<QSize>({{20, 10}, {40, 30}, {50, 30}, linked, {60, 50}}));
+    QCOMPARE(db().value("select count(*) from binObj where binBelongsToID=:id", {{"id", album}}).toInt(), 5);
+    QCOMPARE(gui().tvKavetta->find(album)->childCount(), 5);
+    QFile original(photo);
+    QVERIFY(original.open(QIODevice::ReadOnly));
+    QCOMPARE(stored(db().value("select binID from binObj where binDisplayName like '50%'").toInt()),
+             original.readAll());
+}
+
+void Pictures::standBelowWordsThatLeaveNoRoom() {
+    RichText text;
+    fitPictures(&text);
+    QTextCursor cursor(&text);
+    cursor.insertText("Words here ");
+    cursor.insertImage(picture(700, 300), "cid:1");
+    for (const int width : {900, 750, 400}) {
+        text.setTextWidth(width);
+        const QTextLayout *lines = text.begin().layout();
+        const QRectF first = lines->lineAt(0).naturalTextRect(),
+                     last = lines->lineAt(lines->lineCount() - 1).naturalTextRect();
+        QCOMPARE(lines->lineCount(), width == 900 ? 1 : 2);
+        QCOMPARE(first.height() > 250, width == 900);
+        QVERIFY(last.height() > 150 && last.right() <= width);
+    }
 }
 
 void Pictures::fitThePage_data() {
     QTest::addColumn<QSize>("size");
     QTest::addColumn<QSize>("fitted");
-    QTest::addColumn<int>("percent");
-    QTest::newRow("wide") << QSize(1920, 1080) << QSize(800, 450) << 41;
-    QTest::newRow("high") << QSize(600, 2000) << QSize(180, 600) << 30;
-    QTest::newRow("a trifle too high") << QSize(850, 640) << QSize(799, 602) << 94;
-    QTest::newRow("wider than high, yet too high") << QSize(4000, 3900) << QSize(615, 600) << 15;
-    QTest::newRow("small") << QSize(500, 400) << QSize(500, 400) << 100;
+    QTest::newRow("wide") << QSize(1920, 1080) << QSize(800, 450);
+    QTest::newRow("high") << QSize(600, 2000) << QSize(180, 600);
+    QTest::newRow("a trifle too high") << QSize(850, 640) << QSize(799, 602);
+    QTest::newRow("wider than high, yet too high") << QSize(4000, 3900) << QSize(615, 600);
+    QTest::newRow("small") << QSize(500, 400) << QSize(500, 400);
 }
 void Pictures::fitThePage() {
     QFETCH(QSize, size);
@@ -140,12 +169,12 @@ void Pictures::fitThePage() {
     const int DBID = add("Photo.png", encoded(picture(size.width(), size.height())));
     view();
     QCOMPARE(shown(), fitted);
-    QTEST(gui().ImageResizeSlider->value(), "percent");
-    QTEST(gui().txtImageResizeValue->text().toInt(), "percent");
+    QCOMPARE(gui().txtImageResizeValue->text() + ' ' + gui().txtImageResizeWidth->text(),
+             "100 " + QString::number(size.width()));  // of what Save would store
     QCOMPARE(openObject(gui().tabImages), DBID);
 }
 
-void Pictures::areStoredAsShown_data() {
+void Pictures::areStoredAsTurnedAndResized_data() {
     QTest::addColumn<QString>("name");
     QTest::addColumn<int>("turns");
     QTest::addColumn<QString>("percent");
@@ -166,7 +195,7 @@ void Pictures::areStoredAsShown_data() {
                           << "scan.png"
                           << "image/png,png,503,1" << QSize(600, 300) << QPoint(595, 295);
 }
-void Pictures::areStoredAsShown() {
+void Pictures::areStoredAsTurnedAndResized() {
     QFETCH(QString, name);
     QFETCH(int, turns);
     QFETCH(QString, percent);
@@ -181,6 +210,7 @@ void Pictures::areStoredAsShown() {
     gui().btnImageResizePreview->click();
     for (int again = 0; again < 2; ++again) {
         const QImage onPage = gui().lblImageView->pixmap(Qt::ReturnByValue).toImage();
+        gui().actionImageZoomOut->trigger();  // only on the page
         gui().btnImageResizeApply->click();
         const QImage image = QImage::fromData(stored(DBID));
         QCOMPARE(image.size(), size);
@@ -192,6 +222,23 @@ void Pictures::areStoredAsShown() {
         QTEST(row[1].toString(), "format");
         QTEST(gui().tvKavetta->find(DBID)->text(0), "newName");
     }
+}
+
+void Pictures::askToBeSavedWhenTurned() {
+    start();
+    const int turned = add("Turned.png", encoded(picture(300, 200))),
+              other = add("Other.png", encoded(picture(30, 20)));
+    const auto open = [&](int DBID) {
+        gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(DBID));
+        view();
+        return openObject(gui().tabImages);
+    };
+    open(turned);
+    gui().btnImageRotate->click();
+    DialogAnswers answers({"cancel", "save"});
+    QCOMPARE(open(other), turned);
+    QCOMPARE(open(other), other);
+    QCOMPARE(QImage::fromData(stored(turned)).size(), QSize(200, 300));
 }
 
 void Pictures::areNeverReplacedByNothing() {
@@ -212,6 +259,7 @@ void Pictures::areNeverReplacedByNothing() {
     for (int i = 0; i < 40; ++i) gui().actionImageZoomOut->trigger();
     QVERIFY(!shown().isEmpty());
     QCOMPARE(stored(good), before);
+    gui().btnImageRotate->click();
     db().run("update binObj set binData='<encrypted>x' where binID=:id", {{"id", good}});
     gui().btnImageResizeApply->click();
     QCOMPARE(stored(good), QByteArray("<encrypted>x"));
@@ -223,6 +271,7 @@ void Pictures::areNeverReplacedByNothing() {
     gui().btnImageDelete->click();
     QCOMPARE(count() > 0 && !stored(other).isEmpty(), true);
     gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(other));
+    answers.waiting << "discard";
     view();
     gui().btnImageDelete->click();
     QVERIFY(stored(other).isEmpty());

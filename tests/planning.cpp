@@ -4,15 +4,21 @@
 
 #include "core/kinds.h"
 #include "core/schema.h"
+#include "core/time_item.h"
 #include "core/zone.h"
+#include "planning/decimal.h"
 #include "planning/invoice.h"
-#include "planning/time_item.h"
 
 Q_DECLARE_METATYPE(Zone)
 
 // Time items and invoices as they are stored and calculated
 class Planning : public QObject {
     Q_OBJECT
+
+    template <class Moment>
+    static QString text(const Moment &moment, const char *form) {
+        return QLocale::c().toString(moment, form);
+    }
 
     QTemporaryDir folder;
     QString file;
@@ -51,7 +57,7 @@ private slots:
         const int id = addTimeItem(db, Root::TimeItems, fair(zone)).id;
         QCOMPARE(stored(db), QStringList{"20240307 20240307 0800 1700 2024 Mar 07, Trade fair"});
         TimeItem item = *readTimeItem(db, id, zone);
-        QCOMPARE(item.starts.toString("yyyy-MM-dd HH:mm"), "2024-03-07 08:00");  // not shifted before the first save
+        QCOMPARE(text(item.starts, "yyyy-MM-dd HH:mm"), "2024-03-07 08:00");  // not shifted before the first save
 
         item.ends = zone.at(QDate(2024, 3, 9), QTime(18, 0));
         QCOMPARE(saveTimeItem(db, item, zone)->added.size(), 2);
@@ -60,7 +66,7 @@ private slots:
                                        "20240309 20240309 0700 1700 2024 Mar 09, Trade fair"};
         QCOMPARE(stored(db), threeDays);
         item = *readTimeItem(db, id, zone);
-        QCOMPARE(item.ends.toString("yyyy-MM-dd HH:mm"), "2024-03-09 18:00");
+        QCOMPARE(text(item.ends, "yyyy-MM-dd HH:mm"), "2024-03-09 18:00");
         QVERIFY(saveTimeItem(db, item, zone)->added.isEmpty());
         QCOMPARE(stored(db), threeDays);
 
@@ -75,6 +81,97 @@ private slots:
         QCOMPARE(db.value("select timHTMLBody from TIMObj where timDay=15 and timSubject='2024 Mar 15, Trade fair'"),
                  "Dinner with Bob");
         QCOMPARE(item.timSubject, "2024 Mar 14, Trade fair");
+    }
+
+    // What the user's clock shows on each day, across the change of clocks, through nights, and after a journey
+    void days_data() {
+        QTest::addColumn<QString>("starts");
+        QTest::addColumn<QString>("ends");
+        QTest::addColumn<QStringList>("days");
+        QTest::newRow("the clocks go forward")
+            << "2024-03-30 08:00"
+            << "2024-04-01 17:00" << QStringList{"30 0800 1700", "31 0800 1700", "01 0800 1700"};
+        QTest::newRow("and back") << "2024-10-26 08:00"
+                                  << "2024-10-28 23:30" << QStringList{"26 0800 2330", "27 0800 2330", "28 0800 2330"};
+        QTest::newRow("night shift") << "2024-03-30 22:00"
+                                     << "2024-03-31 06:00" << QStringList{"30 2200 0600", "31 0000 0600"};
+        QTest::newRow("weekend away") << "2024-07-05 18:00"
+                                      << "2024-07-07 12:00"
+                                      << QStringList{"05 1800 2359", "06 0000 2359", "07 0000 1200"};
+        QTest::newRow("until midnight") << "2024-07-05 20:00"
+                                        << "2024-07-06 00:00" << QStringList{"05 2000 0000"};
+        QTest::newRow("after midnight") << "2024-07-05 00:15"
+                                        << "2024-07-05 00:45" << QStringList{"05 0015 0045"};
+        QTest::newRow("whole days") << "2024-07-05 00:00"
+                                    << "2024-07-06 23:59" << QStringList{"05 0000 2359", "06 0000 2359"};
+    }
+    void days() {
+        QFETCH(QString, starts);
+        QFETCH(QString, ends);
+        Database db(file);
+        const Zone berlin("Europe/Berlin", 1, 0), tokyo("Asia/Tokyo", 9, 0);
+        const auto entered = [&](const QString &text) {
+            const QDateTime clock = QDateTime::fromString(text, "yyyy-MM-dd HH:mm");
+            return berlin.at(clock.date(), clock.time());
+        };
+        const auto shown = [&](const Zone &zone) {
+            QStringList days;
+            const QDate first = entered(starts).date();
+            const auto marked = daysWithItems(db, first.year(), first.month(), zone);
+            for (QDate day = first.addDays(-2); day <= first.addDays(5); day = day.addDays(1)) {
+                const auto entries = timeItemsOf(db, day, zone);
+                if (marked.contains(day) == entries.isEmpty()) days << "wrongly marked";
+                for (const DayEntry &entry : entries)
+                    days << text(day, "dd ") + text(entry.starts, "HHmm ") + text(entry.ends, "HHmm");
+            }
+            return days;
+        };
+        TimeItem item = fair(berlin);
+        item.timID = addTimeItem(db, Root::TimeItems, item).id;
+        item.starts = entered(starts);
+        item.ends = entered(ends);
+        saveTimeItem(db, item, berlin);
+        QTEST(shown(berlin), "days");
+        const QStringList rows = stored(db);
+
+        TimeItem abroad = *readTimeItem(db, item.timID, tokyo);
+        if (!ends.endsWith("23:59")) QCOMPARE(abroad.starts, item.starts);
+        abroad.timLocation = "Changed on the journey";
+        const auto changed = saveTimeItem(db, abroad, tokyo);
+        QVERIFY(changed->added.isEmpty() && changed->left.isEmpty());
+        QCOMPARE(stored(db), rows);
+        QTEST(shown(berlin), "days");
+    }
+
+    void aDayKeepsWhatWasChangedOnItAlone() {
+        Database db(file);
+        const Zone zone("Europe/Berlin", 1, 0);
+        TimeItem item = fair(zone);
+        item.timID = addTimeItem(db, Root::TimeItems, item).id;
+        item.ends = item.ends.addDays(2);
+        TimeItem second = *readTimeItem(db, saveTimeItem(db, item, zone)->added[0].id, zone);
+        second.starts = zone.at(QDate(2024, 3, 8), QTime(10, 0));
+        second.timLocation = "Hall 2";
+        saveTimeItem(db, second, zone);
+        item.timLocation = "Hall 1";
+        item.starts = zone.at(QDate(2024, 3, 7), QTime(9, 0));
+        saveTimeItem(db, item, zone);
+        const QVector<Row> rows = db.rows("select timStartTime, timLocation from TIMObj order by timDay");
+        QCOMPARE(rows, (QVector<Row>{{"0800", "Hall 1"}, {"0900", "Hall 2"}, {"0800", "Hall 1"}}));
+    }
+
+    void aDayIsTheOneWhereTheUserIs() {
+        Database db(file);
+        const Zone berlin("Europe/Berlin", 1, 0), tokyo("Asia/Tokyo", 9, 0);
+        TimeItem dinner = fair(berlin);
+        dinner.timID = addTimeItem(db, Root::TimeItems, dinner).id;
+        dinner.starts = berlin.at(QDate(2024, 2, 10), QTime(20, 0));
+        dinner.ends = dinner.starts.addSecs(3600);
+        saveTimeItem(db, dinner, berlin);
+        QCOMPARE(text(readTimeItem(db, dinner.timID, tokyo)->starts, "MM-dd HH:mm"), "02-11 04:00");
+        QCOMPARE(daysWithItems(db, 2024, 2, tokyo), QSet<QDate>{QDate(2024, 2, 11)});
+        QCOMPARE(timeItemsOf(db, QDate(2024, 2, 11), tokyo).value(0).starts, QTime(4, 0));
+        QVERIFY(timeItemsOf(db, QDate(2024, 2, 10), tokyo).isEmpty());
     }
 
     void times_data() {
@@ -106,7 +203,7 @@ private slots:
         item.starts = item.ends = zone.at(entered.date(), entered.time());
         saveTimeItem(db, item, zone);
         QTEST(db.value("select timStartDate || ' ' || timStartTime from TIMObj").toString(), "stored");
-        QCOMPARE(readTimeItem(db, item.timID, zone)->starts.toString("yyyy-MM-dd HH:mm"), start);
+        QCOMPARE(text(readTimeItem(db, item.timID, zone)->starts, "yyyy-MM-dd HH:mm"), start);
         QCOMPARE(timeItemsOf(db, entered.date(), zone).value(0).starts, entered.time());
     }
 
@@ -126,11 +223,11 @@ private slots:
         add("20240130", "20240202", 30);
         add("20241345", "20241345", 1);  // no date
         add("20240105T080000Z", "99991231T080000Z", 5);
-        QCOMPARE(daysWithItems(db, 2024, 2).contains(QDate(2024, 2, 2)), true);
-        QVERIFY(daysWithItems(db, 2024, 2).size() < 60);
-        QCOMPARE(daysWithItems(db, 2023, 12).size(), 0);
-        const QVector<DayEntry> entries = timeItemsOf(db, QDate(2024, 2, 1), Zone("", 2, 0));
-        QCOMPARE(entries.size(), 2);
+        const Zone zone("", 2, 0);
+        const QSet<QDate> days = daysWithItems(db, 2024, 2, zone);
+        QVERIFY(days.contains(QDate(2024, 2, 2)) && !days.contains(QDate(2024, 2, 3)));  // not until the year 9999
+        const QVector<DayEntry> entries = timeItemsOf(db, QDate(2024, 2, 1), zone);
+        QCOMPARE(entries.size(), 1);
         QCOMPARE(entries[0].starts, QTime(0, 0));
         QCOMPARE(entries[0].ends, QTime(23, 59));
     }
@@ -201,6 +298,22 @@ private slots:
         QTEST(amounts, "amounts");
     }
 
+    void typedNumbers_data() {
+        QTest::addColumn<QString>("number");
+        for (const auto &[typed, number] : std::initializer_list<std::pair<const char *, const char *>>{
+                 {"12,50", "12.50"},
+                 {"1.234,50", "1234.50"},
+                 {"-1,234,567.5", "-1234567.5"},
+                 {"1.234.567", "1234567"},
+                 {"0,125", "0.125"},
+                 {"1234.5", "1234.5"},
+                 {"1.234", "unclear"},
+                 {"12,345", "unclear"},
+                 {"1.23,456.7", "1.23.456.7"}})  // which is no number
+            QTest::newRow(typed) << number;
+    }
+    void typedNumbers() { QTEST(typedNumber(QTest::currentDataTag()).value_or("unclear"), "number"); }
+
     void theTotalAddsRoundedAmounts() {
         InvoiceRecord invoice;
         invoice.lines[0] = invoice.lines[3] = {"", "10.50", "1", "", "5", ""};
@@ -236,13 +349,13 @@ private slots:
             db.insertAll("TIMObj",
                          {"timID", "timYear", "timMonth", "timDay", "timStartDate", "timEndDate", "timHTMLBody"}, 5000,
                          [&](int i) {
-                             const QString day = QDate(2024, 3, 1 + i % 31).toString("yyyyMMdd");
+                             const QString day = text(QDate(2024, 3, 1 + i % 31), "yyyyMMdd");
                              return Row{2000 + i, 2024, 3, 1 + i % 31, day, day, body};
                          });
         });
         QElapsedTimer timer;
         timer.start();
-        QCOMPARE(daysWithItems(db, 2024, 3).size(), 31);
+        QCOMPARE(daysWithItems(db, 2024, 3, Zone()).size(), 31);
         QVERIFY2(timer.elapsed() < 100, qPrintable(QString::number(timer.elapsed())));
     }
 };

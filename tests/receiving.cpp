@@ -1,7 +1,10 @@
 // The receive program: whatever lies in a mailbox arrives once, and nothing keeps the rest from coming.
+#include "core/background.h"
 #include "core/schema.h"
 #include "core/tree_rows.h"
 #include "mail/mime.h"
+#include "mail/received_items.h"
+#include "tests/careless_server.h"
 #include "tests/mail_provider.h"
 
 class Receiving : public QObject {
@@ -13,9 +16,12 @@ private slots:
     void killedAtAnyMoment_data() { protocols(); }
     void killedAtAnyMoment();
     void fromOneDatabaseToAnother();
-    void answersHangBelowTheirInvitation();
+    void aMeetingFollowsItsOrganizer();
     void knowsMailsByTheirNewNumbers();
     void oneBadMail();
+    void carelessServer();
+    void leavesWhatOthersMarkedAsDeleted();
+    void onlyOneAtATime();
     void waitsForTheWindow();
     void endsWithOneText_data();
     void endsWithOneText();
@@ -71,7 +77,7 @@ QStringList Receiving::receive() {
     QProcess program;
     program.setProcessChannelMode(QProcess::ForwardedErrorChannel);
     start(program);
-    program.waitForFinished(-1);
+    while (program.state() != QProcess::NotRunning) QTest::qWait(5);
     Database db(file);
     QStringList texts;
     for (const Row &row : db.rows("select text from texts")) texts << row[0].toString();
@@ -135,6 +141,13 @@ void Receiving::killedAtAnyMoment() {
     QFETCH(QString, pop3);
     setAccount({{"maPOP3Server", pop3}});
     deliver(600);
+    for (int i = 0; i < 20; ++i)
+        provider.deliver("anna", QString("From: p%1@x.org\nSubject: Song %2\nMessage-ID: <song%2@x>\nContent-Type: "
+                                         "audio/mpeg; name=song%2.mp3\n\nno tag")
+                                     .arg(i % 7)
+                                     .arg(i)
+                                     .toUtf8());
+    const QString lost = "select count(*) from %1 where %2 not in (select tiID from TreeItems)";
     int kills = 0;
     for (int time = 60;; time += 40) {
         QProcess program;
@@ -143,14 +156,18 @@ void Receiving::killedAtAnyMoment() {
         program.kill();
         program.waitForFinished();
         ++kills;
+        Database db(file);  // as the window does at its next start
+        Received::hangMissingItems(db);
+        QCOMPARE(db.value(lost.arg("MailObj", "moID")).toInt(), 0);
+        QCOMPARE(db.value(lost.arg("TrackObj", "toID")).toInt(), 0);
     }
     QVERIFY(kills > 0);
     QCOMPARE(receive().last(), success);
     Database db(file);
-    QCOMPARE(db.row("select count(*), count(distinct moSubject) from MailObj"), Row({600, 600}));
-    const QStringList items = tree(1);
-    QCOMPARE(items.size(), 600 + 7);
-    QCOMPARE(QSet<QString>(items.begin(), items.end()).size(), 600 + 7);
+    QCOMPARE(db.row("select count(*), count(distinct moSubject) from MailObj"), Row({620, 620}));
+    const QStringList items = tree(1) + tree(5);
+    QCOMPARE(items.size(), 620 + 20 + 7);
+    QCOMPARE(QSet<QString>(items.begin(), items.end()).size(), 620 + 20 + 7);
 }
 
 void Receiving::fromOneDatabaseToAnother() {
@@ -215,29 +232,45 @@ void Receiving::fromOneDatabaseToAnother() {
     QVERIFY(html.contains("src=\"cid:" + picture + "\""));
     QVERIFY(html.contains("src=\"cid:_2007\""));
     const QString description = db.value("select timHTMLBody from TIMObj").toString();
-    QVERIFY(description.contains("src=\"cid:_2007\"") && description.contains("Plan"));
-    QVERIFY(!description.contains("file:"));
+    QVERIFY(description.contains("Plan"));
+    QVERIFY(!description.contains("2007") && !description.contains("file:"));
 }
 
-void Receiving::answersHangBelowTheirInvitation() {
-    const auto calendar = [](const char *method, const char *attendee) {
-        return QByteArray(
-                   "From: Ann <ann@x.org>\nSubject: Answer\nDate: 4 Jan 2024 9:00 GMT\nContent-Type: "
-                   "text/calendar\n\nBEGIN:VCALENDAR\nMETHOD:") +
-               method + "\nBEGIN:VEVENT\nUID:a1\nDTSTART:20240105\nSUMMARY:Trip\n" + attendee +
-               "\nEND:VEVENT\nEND:VCALENDAR\n";
+// Ann invites Anna, moves the meeting and cancels it; others answer or pretend to be its organizer.
+void Receiving::aMeetingFollowsItsOrganizer() {
+    const auto send = [this](const QByteArray &sender, const QByteArray &method, const QByteArray &event) {
+        provider.deliver("anna", "From: " + sender + " <" + sender.toLower() +
+                                     "@x.org>\nSubject: Trip\nDate: 4 Jan 2024 9:00 GMT\nContent-Type: "
+                                     "text/calendar\n\nBEGIN:VCALENDAR\nMETHOD:" +
+                                     method + "\nBEGIN:VEVENT\nUID:a1\nORGANIZER:mailto:ann@x.org\n" + event +
+                                     "\nEND:VEVENT\nEND:VCALENDAR\n");
     };
-    provider.deliver("anna", calendar("REQUEST", "DURATION:P1D"));
-    provider.deliver("anna", calendar("REPLY", "ATTENDEE;PARTSTAT=ACCEPTED;CN=Ann:mailto:ann@x.org"));
-    provider.deliver("anna", calendar("REPLY", "ATTENDEE;PARTSTAT=DECLINED:mailto:ann@x.org"));
-    provider.deliver("anna", calendar("CANCEL", "STATUS:CANCELLED"));
+    const auto received = [this] { return receive().last() == success ? tree(9) : QStringList("not received"); };
+    send("Ann", "REQUEST", "DTSTART:20240105\nSUMMARY:Trip\nDESCRIPTION:By bus");
+    send("Bob", "REPLY", "ATTENDEE;PARTSTAT=ACCEPTED;CN=Bob:mailto:bob@x.org");
+    send("Eve", "REPLY", "ATTENDEE;PARTSTAT=DECLINED:mailto:eve@x.org");
+    send("Eve", "CANCEL", "STATUS:CANCELLED");
     provider.deliver("anna", "From: Ann <ann@x.org>\nContent-Type: text/calendar\n\nBEGIN:VCALENDAR");
-    QCOMPARE(receive().last(), success);
-    QCOMPARE(tree(9), QStringList({"2024 Jan 5, Trip Requested by ann@x.org", " Accepted by Ann", " Declined by Ann",
-                                   " Declined by Ann", "ERROR in meeting/invitation from Ann"}));
-    QCOMPARE(Database(file).row("select timDateSend, timOrganizer from TIMObj"),
-             Row({"20240104T090000Z", "ann@x.org"}));
-    QCOMPARE(tree(1).size(), 6);
+    const QStringList answers{" Accepted by Bob", " Declined by Eve"};
+    const QString error = "ERROR in meeting/invitation from Ann";
+    QCOMPARE(received(), QStringList("2024 Jan 5, Trip Requested by ann@x.org") + answers + QStringList(error));
+    Database db(file);
+    QCOMPARE(db.row("select timDateSend, timOrganizer from TIMObj"), Row({"20240104T090000Z", "ann@x.org"}));
+    QCOMPARE(db.value("select count(distinct tiID) from TreeItems where tiType = 9 and tiID > 16").toInt(), 3);
+
+    db.run("update TIMObj set timStatus='Accepted' where timUID='a1'");
+    send("Ann", "REQUEST",
+         "SEQUENCE:2\nDTSTART:20240107T100000Z\nDURATION:PT1H\nSUMMARY:Long trip\nDESCRIPTION:By train");
+    send("Ann", "REQUEST", "SEQUENCE:1\nDTSTART:20240106\nSUMMARY:Trip\nDESCRIPTION:By car");  // late
+    send("Ann", "CANCEL", "SEQUENCE:3\nRECURRENCE-ID:20240108T100000Z");                       // another day of it
+    QCOMPARE(received(), QStringList("2024 Jan 07, Long trip Requested by ann@x.org") + answers + QStringList(error));
+    QCOMPARE(db.row("select timDay, timStartTime, timStatus, timTextBody from TIMObj where timUID='a1'"),
+             Row({7, "1000", "Pending", "By train"}));
+
+    send("Ann", "CANCEL", "SEQUENCE:3");
+    QCOMPARE(received().first(), "2024 Jan 07, Cancelled: Long trip Requested by ann@x.org");
+    send("Ann", "REQUEST", "SEQUENCE:4\nDTSTART:20240107T100000Z\nSUMMARY:Long trip");
+    QCOMPARE(received().first(), "2024 Jan 07, Long trip Requested by ann@x.org");
 }
 
 void Receiving::knowsMailsByTheirNewNumbers() {
@@ -271,6 +304,39 @@ void Receiving::oneBadMail() {
     receive();
     QCOMPARE(tree(1).size(), 5);
     QCOMPARE(tree(16), QStringList());
+}
+
+void Receiving::carelessServer() {
+    CarelessServer server;
+    setAccount({{"maPOP3Server", "127.0.0.1"}, {"maPOP3Port", server.serverPort()}, {"maUsePOP3SSL", "N"}});
+    server.mails = {"From: a@x.org\r\nSubject: 1\r\nMessage-ID: <1@x>\r\n\r\none\r\n.\r\ntwo\r\n.\r\nthree\r\n",
+                    "From: a@x.org\r\nSubject: 2\r\n\r\nWords\r\n"};
+    server.deletes = false;
+    QCOMPARE(receive().last(), success);
+    QCOMPARE(Database(file).value("select moTextBody from MailObj").toString().trimmed(), "one\n.\ntwo\n.\nthree");
+    QCOMPARE(server.mails.size(), 2);
+    server.deletes = true;
+    server.mails[0] = "From: a@x.org\r\nSubject: 3\r\nMessage-ID: <3@x>\r\n\r\nWords\r\n";
+    QCOMPARE(receive().last(), success);
+    QCOMPARE(tree(1), QStringList({"a", " 1", " 2", " 3"}));
+    QCOMPARE(server.mails.size(), 0);
+}
+
+void Receiving::leavesWhatOthersMarkedAsDeleted() {
+    provider.deliver("anna", "From: a@x.org\nSubject: 1\n\nWords", "T");
+    QCOMPARE(receive().last(), success);
+    QCOMPARE(provider.mails("anna").size(), 1);
+}
+
+void Receiving::onlyOneAtATime() {
+    deliver(3);
+    {
+        const auto other = lockDatabase(file, "Taskrecv");
+        QCOMPARE(receive(), QStringList());
+        QCOMPARE(processAtWork(file, "Taskrecv"), QCoreApplication::applicationPid());
+    }
+    QCOMPARE(processAtWork(file, "Taskrecv"), 0);
+    QCOMPARE(receive().last(), success);
 }
 
 void Receiving::waitsForTheWindow() {

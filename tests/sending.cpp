@@ -14,6 +14,7 @@ private slots:
     void arrivesWhole();
     void namesCantAddHeadersOrRecipients();
     void hidesRecipients();
+    void tellsWhoDidNotGetIt();
     void needsAllArguments();
     void endsWithOneText_data();
     void endsWithOneText();
@@ -102,7 +103,7 @@ print(json.dumps({
 
 void Sending::arrivesWhole() {
     const QByteArray png = "\x89PNG\r\n\x1a\npicture", pdf = "%PDF-1.4 \xff", mp3 = "ID3\x04",
-                     invitation = "BEGIN:VCALENDAR\r\n";
+                     invitation = "BEGIN:VCALENDAR\r\nMETHOD:REPLY\r\n";
     {
         Database db(file);
         const auto add = [&](int id, const char *name, const char *format, const QByteArray &data, int owner = 2000) {
@@ -163,6 +164,7 @@ void Sending::arrivesWhole() {
     // The copy on the server is the same mail; the stored one counts as sent.
     QByteArray arrived = provider.mails("ben").last();
     arrived = arrived.mid(arrived.indexOf('\n') + 1).replace("\r\n", "\n");
+    QVERIFY(arrived.contains("method=REPLY"));
     QCOMPARE(provider.mails("anna", "SentByKavetta"), QList<QByteArray>{arrived});
     Database db(file);
     const Row row = db.row("select moMStatus, moDateSend from MailObj");
@@ -191,6 +193,16 @@ void Sending::hidesRecipients() {
     QCOMPARE(mail["to"], QJsonValue(sender));
     QCOMPARE(mail["cc"], QJsonValue(sender));
     QCOMPARE(provider.mails("anna").size(), before + 1);
+}
+
+void Sending::tellsWhoDidNotGetIt() {
+    setMail({{"moToList", "Bob,bob@example.org;Ben,ben@example.org"}, {"moCcList", "Eve,eve@example.org"}});
+    const QStringList told = send().last().split('\n');
+    QCOMPARE(told.size(), 3);
+    QCOMPARE(told[0], "OK!!: message has been sent, but not to everybody");
+    QVERIFY2(told[1].startsWith("bob@example.org: No such mailbox"), qPrintable(told[1]));
+    QVERIFY2(told[2].startsWith("eve@example.org: "), qPrintable(told[2]));
+    QCOMPARE(Database(file).value("select moMStatus from MailObj").toString(), QString("S"));
 }
 
 void Sending::needsAllArguments() {

@@ -1,11 +1,21 @@
+#include "core/paths.h"
+#include "core/trust.h"
 #include "tests/window.h"
 
 // The setup pages come back as they were saved.
 class Settings : public QObject, protected Program {
     Q_OBJECT
 
+    void watch(const QString &path, const QStringList &answers) {
+        DialogAnswers dialogs(answers);
+        gui().txtImportsWatchDir->setText(path);
+        gui().btnImportsSave->click();
+    }
+
 private slots:
     void comeBack();
+    void noFolderThatIsNeededIsWatched();
+    void ofStrangersDontCount();
 };
 
 void Settings::comeBack() {
@@ -54,6 +64,51 @@ void Settings::comeBack() {
     QCOMPARE(all(gui().cbxImportsExclusionList), QStringList({"tmp", "", "bak"}));
     QCOMPARE(gui().spbxImportsMaxSize->value(), 7);
     QCOMPARE(w().WatchDir, watched.path() + '/');
+}
+
+void Settings::noFolderThatIsNeededIsWatched() {
+    start();
+    const QTemporaryDir links;
+    const QString folder = QFileInfo(database).path(), link = links.filePath("link");
+    QVERIFY(QFile::link(folder, link));
+    for (const QString &needed : {folder + "/.", link, QDir::homePath(), QString("."), QString("images/treeview")}) {
+        watch(needed, {"ok"});
+        QVERIFY2(db().row("select 1 from ImportSettings").isEmpty(), qPrintable(needed));
+    }
+    // The database was moved into it after the folder had been chosen.
+    {
+        Database file(database);
+        saveSettings(file, "ImportSettings", {{"WatchDir", folder}});
+        trustSetting(file, "WatchDir", folder);
+    }
+    DialogAnswers answers({"ok"});
+    restart();
+    QVERIFY(answers.said[0].contains("can't watch"));
+    QCOMPARE(w().WatchDir, tmpDir());
+}
+
+void Settings::ofStrangersDontCount() {
+    start();
+    const QTemporaryDir folder;
+    db().run("insert into ImportSettings values ('N', 10, '', :folder)", {{"folder", folder.path()}});
+    db().run("insert into OSEnv values ('', '', '0', '0', '.pdf,/usr/bin/xdg-open;.txt,/bin/evil;')");
+    restart();
+    const auto opener = [&] { return w().DetectAppToStart("a.txt", "", "").first; };
+    QCOMPARE(gui().txtImportsWatchDir->text(), folder.path());
+    QVERIFY(!gui().lblImportsNotWatched->isHidden() && w().WatchDir == tmpDir());
+    QVERIFY(gui().lblOSEnvForeign->text().contains("/bin/evil") && opener() == "/usr/bin/xdg-open");
+
+    watch(folder.path(), {"ok"});
+    gui().btnOSEnvApply->click();
+    QCOMPARE(opener(), QString("/bin/evil"));
+    restart();
+    QVERIFY(gui().lblImportsNotWatched->isHidden() && gui().lblOSEnvForeign->isHidden());
+    QCOMPARE(w().WatchDir + opener(), folder.path() + "//bin/evil");
+
+    quit();  // the same settings in the database of somebody else
+    db().run("update Kavetta set DBID = DBID + 1");
+    restart();
+    QCOMPARE(w().WatchDir + opener(), tmpDir() + "/usr/bin/xdg-open");
 }
 
 JOURNEY(Settings)

@@ -1,3 +1,5 @@
+#include <sys/file.h>
+
 #include <QToolTip>
 
 #include "tests/window.h"
@@ -24,6 +26,41 @@ private slots:
         DialogAnswers answers({"YES"});
         restart();
         QVERIFY(w().DBOpenWentFine);
+    }
+
+    void staysInOneWindow() {
+        start();
+        quit();
+        const QString link = database + ".link";
+        QFile::remove(link);
+        QVERIFY(QFile::link(database, link));
+        const QTemporaryDir other(QDir::tempPath() + "/_kvtmpXXXXXX");
+        QFile owner(other.filePath(".run"));
+        QVERIFY(owner.open(QFile::WriteOnly) && flock(owner.handle(), LOCK_EX) == 0);
+        owner.write("1\n" + QFile::encodeName(link));
+        owner.flush();
+        {
+            DialogAnswers answers({"ok"});
+            QVERIFY(!opens());
+            QVERIFY(answers.said[0].contains("open already"));
+        }
+        owner.close();  // the other one was killed
+        restart();
+        QVERIFY(w().DBOpenWentFine);
+    }
+
+    void whatIsJottedDownIsStoredSoon() {
+        start();
+        gui().tabMainL->setCurrentWidget(gui().tabDontForget);
+        QTest::keyClicks(gui().txtDF, "Milk");
+        gui().tabMainL->setCurrentWidget(gui().tabNotes);
+        QTest::keyClicks(gui().txtScratchPad, "Eggs");
+        const auto stored = [&](const QString &table) {
+            return db().hasTable(table) ? db().value("select * from " + table).toString() : QString();
+        };
+        QTRY_VERIFY(stored("DontForget").contains("Milk") && stored("ScratchPad") == "Eggs");
+        restart();
+        QCOMPARE(gui().txtDF->toPlainText() + gui().txtScratchPad->toPlainText(), QString("MilkEggs"));
     }
 
     void unusableFiles() {

@@ -2,6 +2,7 @@
 
 #include "core/ids.h"
 #include "core/kinds.h"
+#include "core/readable_text.h"
 #include "core/schema.h"
 #include "core/secrets.h"
 #include "mainwindow/kavettam.h"
@@ -82,6 +83,38 @@ private slots:
         QCOMPARE(tree().find(1002)->parent(), tree().find(1001));
     }
 
+    void onlyChangesAreWritten() {
+        QVector<TreeRow> rows, stored;
+        Database file(w().DBName);
+        QRandomGenerator random(1);
+        const auto any = [&] { return random.bounded(rows.size()); };
+        for (int id = 1000; id < 1600; ++id) {
+            if (rows.size() > 40) {
+                rows[any()].name += '!';
+                rows.move(any(), any());
+                if (id % 3) rows.remove(any());
+            }
+            rows.insert(random.bounded(rows.size() + 1), {id % 20 ? id : 1000, Entry::Document, id % 4, "It", "icon"});
+            for (int i = 0; i < rows.size(); ++i) rows[i].level = qMin(rows[i].level, i ? rows[i - 1].level + 1 : 0);
+            stored = writeTree(file, rows, stored);
+            const QVector<TreeRow> read = readTree(file);
+            QCOMPARE(read.size(), rows.size());
+            for (int i = 0; i < rows.size(); ++i)
+                QVERIFY2(read[i].id == rows[i].id && read[i].level == rows[i].level && read[i].name == rows[i].name &&
+                             read[i].place == stored[i].place,
+                         qPrintable(QString("item %1 of %2").arg(i).arg(id)));
+        }
+        rows.insert(20, {2000, Entry::Document, 0, "New", "icon"});
+        const QVector<TreeRow> now = writeTree(file, rows, stored);
+        QCOMPARE(now[19].place, stored[19].place);
+        QCOMPARE(now[21].place, stored[20].place);
+
+        file.run("delete from TreeItems where tiID = 2000");  // by another program
+        rows[0].name = "Changed";
+        writeTree(file, rows, now);
+        QCOMPARE(readTree(file).size(), rows.size());
+    }
+
     void whatWasAddedSinceTheSaveIsBackOnceAfterACrash() {
         add(Root::Documents, 1001, "Saved");
         add(1001, 1006, "Saved and then deleted");
@@ -136,27 +169,36 @@ private slots:
         add(Root::Documents, 1001, "Deleted meanwhile");
         add(Root::Documents, 1004, "Before");
         add(Root::New, 1005, "ERROR in message", Entry::Email);
+        add(Root::Contacts, 1006, "Ann", Entry::Contact);
+        add(Root::TimeItems, 1008, "Jan 5, Trip Requested by Ann", Entry::TimeItem);
+        db().insert("TIMObj", {{"timID", 1008}, {"timSubject", "Jan 7, Trip"}});
         KVTree::SaveTreeWidget(w());
         w().RecvMailStatTimer.start(1000000);
         QPixmap red(22, 22);
         red.fill(Qt::red);
         add(Root::Documents, 1002, "Written meanwhile")->setIcon(0, QIcon(red));
-        KVTree::RemoveTreeItems(w(), {1001});
+        KVTree::RemoveTreeItems(w(), {1001, 1006});
         QTreeWidgetItem *moved = tree().find(1004);
         moved->parent()->removeChild(moved);
         tree().find(1002)->addChild(moved);
         moved->setText(0, "Moved and renamed meanwhile");
         KVTree::SaveTreeWidget(w());                          // refused: the mail program writes the tree
         db().run("delete from TreeItems where tiID = 1005");  // this time the mail came
+        db().run("update TreeItems set tiDisplayName = 'Jan 7, Trip Requested by Ann' where tiID = 1008");
         db().insert("TreeItems", {{"tiID", 1003}, {"tiType", 2}, {"tiLevel", 1}, {"tiDisplayName", "New mail"}});
+        db().run(
+            "insert into TreeItems (rowid, tiID, tiType, tiLevel, tiDisplayName)"
+            " select rowid + 1, 1007, 2, 2, 'From Ann' from TreeItems where tiID = 1006");
         w().RecvMailStatTimer.stop();
         KVTree::ReloadAfterMailRun(w());
-        QVERIFY(!tree().find(1001));
+        QVERIFY(!tree().find(1001) && !tree().find(1006));
+        QCOMPARE(tree().find(1007)->parent(), tree().find(Root::Contacts));
         QVERIFY(tree().find(1003));
         QCOMPARE(lines().filter("Written meanwhile").size(), 1);
         QVERIFY(!tree().find(1002)->icon(0).isNull());
         QCOMPARE(parentOf(1004), "Written meanwhile");
         QVERIFY(!tree().find(1005));
+        QCOMPARE(tree().find(1008)->text(0), "Jan 7, Trip Requested by Ann");
         KVTree::SaveTreeWidget(w());
         DB::ReadInTreeWidget(w());
         QCOMPARE(lines().filter("meanwhile").size(), 2);
@@ -172,7 +214,7 @@ private slots:
         QCOMPARE(db().value("select count(*) from TIMObj").toInt(), 1);
     }
 
-    void deletingAContactTakesItsMailsAndNothingElse() {
+    void deletingAContactTakesWhatTheTreeShowsAndNothingElse() {
         db().run("insert into MailContacts (mcID, mcType) values (1001, 1)");
         db().run("insert into MailObj (moID, moType, moBelongsToID) values (1002, 2, 1001)");
         db().run("insert into DocObj (docID, docType) values (1003, 3)");
@@ -181,10 +223,12 @@ private slots:
         add(1002, 1003, "My notes on it");
         db().run("insert into MailObj (moID, moType, moBelongsToID) values (1004, 2, 1001)");
         add(Root::Documents, 1004, "A mail to keep", Entry::Email);
-        KVObject::Remove(w(), {{1001, Root::Contacts, Entry::Contact, "Ann"}});
+        db().run("insert into MailObj (moID, moType, moBelongsToID) values (1005, 2, 1001)");  // arrives meanwhile
+        KVObject::Remove(w(), {{1001, Root::Contacts, Entry::Contact, "Ann"}, {1002, 1001, Entry::Email, "Her mail"}});
         QVERIFY(!tree().find(1001) && !tree().find(1002));
         QCOMPARE(tree().find(1003)->parent(), tree().find(Root::Contacts));
-        QCOMPARE(db().row("select moID, moBelongsToID from MailObj"), Row({1004, Root::Documents}));
+        QCOMPARE(db().rows("select moID, moBelongsToID from MailObj"),
+                 QVector<Row>({{1004, Root::Documents}, {1005, Root::Contacts}}));
     }
 
     void theOrphanScanBringsBackWhatNoItemShows() {
@@ -193,13 +237,18 @@ private slots:
             "insert into binObj (binID, binType, binBelongsToID, binDisplayName) values"
             "(1002, 503, 1001, 'Picture in it'), (1003, 210, 4711, 'Bill.PDF'), (1004, 6, 4711, 'Note')");
         for (int root : {Root::Documents, Root::New, Root::Binaries}) delete tree().find(root);
+        db().run("insert into VideoObj (voID, voType, voBelongsToID, voDisplayName) values (1005, 700, 5, 'Film')");
+        DialogAnswers answers({"ok", "ok"});
         DB::ScanDBForOrphans(w());
+        QVERIFY2(answers.said[0].contains("“Picture in it” in “Letter”"), qPrintable(answers.said[0]));
+        QCOMPARE(parentOf(1005), "Movies");
         QCOMPARE(parentOf(1001), "Documents");
         QCOMPARE(parentOf(1002), "Letter");
         QCOMPARE(parentOf(1003), "Binaries");
         QVERIFY(parentOf(1004).startsWith("Lost+Found 2"));
         const int items = lines().size();
         DB::ScanDBForOrphans(w());
+        QVERIFY(answers.said[1].contains("Nothing was lost"));
         QCOMPARE(lines().size(), items + 1);  // the folder of the second scan
     }
 
@@ -208,14 +257,16 @@ private slots:
         QTest::addColumn<QString>("target");
         QTest::addColumn<QStringList>("found");
         const QString a = "\n   From Ann", x = "\n   From x@y.org", mail = "        ";
+        const QStringList nothing = {"    Nothing found.",
+                                     "\n    Titles are found under \"Treeview\"\n    beside the search field."};
         QTest::newRow("tree") << "treeview"
                               << " \u00c4PFEL " << QStringList{"    Gr\u00fcne \u00e4pfel"};
         QTest::newRow("documents") << "documents"
                                    << "100%" << QStringList{"    Plan"};
         QTest::newRow("quote") << "documents"
-                               << "'" << QStringList{"    Nothing found."};
+                               << "'" << nothing;
         QTest::newRow("placeholder") << "documents"
-                                     << "none" << QStringList{"    Nothing found."};
+                                     << "none" << nothing;
         QTest::newRow("placeholder that counts") << "tracks"
                                                  << "none" << QStringList{"    Artist Bach - :\n         Suites"};
         QTest::newRow("senders") << "email"
@@ -245,6 +296,37 @@ private slots:
         QStringList rows;
         for (int i = 1; i < w().KVGui.lstSearchFor->count(); ++i) rows << w().KVGui.lstSearchFor->item(i)->text();
         QCOMPARE(rows, found);
+    }
+
+    void searchesWhatAPersonReads_data() {
+        QTest::addColumn<QString>("html");
+        QTest::addColumn<QString>("target");
+        QTest::addColumn<bool>("found");
+        const QString page =
+            "<html><head><title>Untitled</title><style type=\"text/css\">p { font-weight:400; }</style>"
+            "</head><body style=\"font-family:'Sans'\"><p>";
+        const auto row = [&](const char *html, const char *target, bool found) {
+            QTest::newRow(target) << page + QString::fromUtf8(html) + "</p></body></html>" << QString::fromUtf8(target)
+                                  << found;
+        };
+        row("Note", "weight", false);
+        row("Note", "FAMILY", false);
+        row("Note", "untitled", false);
+        row("Mueller &amp; Sons", "mueller & sons", true);
+        row("super<b style=\"color:red\">market</b>", "Supermarket", true);
+        row("the last\nword<br/>of&nbsp;all", "last word of  all", true);
+        row("one</p><p>two", "onetwo", false);
+        row("<a href=\"https://example.org/tea\">here</a>", "example.org/tea", true);
+        row("Gr&uuml;ne &#196;pfel", "GRÜNE äpfel", true);
+        row("Привет, мир", "привет", true);
+        row("1 < 2 & 3", "2 & 3", true);
+        row("<!-- <b> secret --> shown", "secret", false);
+        row("cut <a href=\"", "cut", true);
+    }
+    void searchesWhatAPersonReads() {
+        QFETCH(QString, html);
+        QFETCH(QString, target);
+        QTEST(ReadableText(target).isIn(html.toUtf8(), ReadableText::Html), "found");
     }
 
     void historyGoesBackAndForward() {

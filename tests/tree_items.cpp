@@ -15,7 +15,7 @@ class TreeItems : public QObject, protected Program {
     Q_OBJECT
 
     ObjectTree &tree() { return *gui().tvKavetta; }
-    void choose(int DBID) { tree().setCurrentItem(tree().find(DBID)); }
+    void choose(int DBID) { click(tree().find(DBID)); }
     QTreeWidgetItem *add(int parent, int DBID, const QString &name, int type = Entry::Document) {
         return AddItemToTree(w(), tree().find(parent), DBID, name, type);
     }
@@ -136,19 +136,23 @@ private slots:
         tree().find(5000)->addChild(
             tree().find(Root::Documents)->takeChild(tree().find(Root::Documents)->childCount() - 1));
         db().insert("Tags", {{"tagID", 5001}, {"Tagword", "secret"}});
-        const auto remove = [this](int DBID, const QStringList &answers = {}) {
+        QString said;
+        const auto remove = [&](int DBID, const QStringList &answers) {
             choose(DBID);
             DialogAnswers dialogs(answers);
             gui().actionRemove->trigger();
+            said = dialogs.said.join('\n');
         };
         setOpenObject(gui().stabDocView, 5000);
         setOpenObject(gui().stabDocEdit, 5001);
         gui().txtDocEditor->insertPlainText("Unsaved");
-        remove(5000, {"cancel", "ok"});
+        remove(5000, {"cancel"});
+        QVERIFY2(said.contains("Delete “Folder”") && said.contains("Open letter") && said.contains("Edit"),
+                 qPrintable(said));
         remove(Root::Documents, {"ok"});
         QCOMPARE(db().value("select count(*) from DocObj where docID in (5000, 5001)").toInt(), 2);
         QCOMPARE(openObject(gui().stabDocView), 5000);
-        remove(5000, {"discard"});
+        remove(5000, {"yes"});
         QCOMPARE(openObject(gui().stabDocView), -1);
         QCOMPARE(db().value("select count(*) from DocObj where docID in (5000, 5001)").toInt(), 0);
         QCOMPARE(db().value("select count(*) from Tags").toInt(), 0);

@@ -69,6 +69,12 @@ public:
         return QString::fromUtf8(reader.readAllStandardOutput());
     }
 
+    void click(QTreeWidgetItem *item) {  // in the tree of objects
+        ObjectTree &tree = *gui().tvKavetta;
+        tree.scrollToItem(item);
+        QTest::mouseClick(tree.viewport(), Qt::LeftButton, {}, tree.visualItemRect(item).center());
+    }
+
     KavettaM &w() { return *window; }
     Ui_Kavetta &gui() { return window->KVGui; }
     Database db() { return Database(database); }
@@ -78,7 +84,8 @@ private:
         Watch() {
             callOnTimeout([] {
                 auto *dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
-                if (dialog && dialog->isVisible() && !DialogAnswers::alive) DialogAnswers::refuse(dialog);
+                if (dialog && dialog->isVisible() && !DialogAnswers::alive && !DialogAnswers::isPatient(dialog))
+                    DialogAnswers::refuse(dialog);
             });
             start(100);
         }

@@ -259,6 +259,24 @@ private slots:
         QVERIFY(w().Dict->knows("still"));
     }
 
+    void aDictionaryInTwoFiles() {
+        loadDictionary();
+        Database file(database);
+        const auto open = [&](const QString &ending) {
+            QFile part(tmpDir() + "en_US" + ending);
+            QVERIFY(part.open(QFile::ReadOnly));
+            const QString name = "en_US" + ending;
+            gui().tvKavetta->setCurrentItem(showNew(
+                w(), SaveBinData(file, Root::New, name, name, GetFormatType(name).EntryType, "", part.readAll()), {}));
+            DialogAnswers answers({"ok"});
+            emit gui().tvKavetta->itemDoubleClicked(gui().tvKavetta->currentItem(), 0);
+            QVERIFY2(answers.said.value(0).contains(ending == ".dic" ? "Import enUS.aff" : "is loaded"),
+                     qPrintable(answers.said.value(0)));
+        };
+        open(".dic");
+        open(".aff");
+    }
+
     void pastedPagesAreHarmless() {
         newDocument("Before ");
         editor().moveCursor(QTextCursor::End);

@@ -1,3 +1,5 @@
+#include <QTextList>
+
 #include "editor/edit.h"
 #include "mainwindow/messages.h"
 #include "tests/window.h"
@@ -136,6 +138,69 @@ private slots:
         QTest::keyClick(editor(), Qt::Key_Return);
         QVERIFY(!editor()->textCursor().currentList());
         QCOMPARE(editor()->toPlainText(), "Boots\n");
+    }
+
+    void anIndentedItemCountsBelowItsList() {
+        editor()->clear();
+        use("btnListOrded");
+        for (const char *item : {"a", "b", "c", "d"}) {
+            QTest::keyClicks(editor(), item);
+            if (*item != 'd') QTest::keyClick(editor(), Qt::Key_Return);
+        }
+        const auto numbers = [&] {
+            QStringList all;
+            for (QTextBlock block = editor()->document()->begin(); block.isValid(); block = block.next())
+                all << (block.textList() ? block.textList()->itemText(block) : "none");
+            return all.join(' ');
+        };
+        select("b", "c");
+        use("btnIndentMore");
+        QCOMPARE(numbers(), "1) 1) 2) 2)");
+        editor()->setHtml(page());
+        QCOMPARE(numbers(), "1) 1) 2) 2)");
+        select("b", "b");
+        use("btnIndentLess");
+        QCOMPARE(numbers(), "1) 2) 1) 3)");
+        use("btnListOrded");
+        use("btnListOrded");
+        QCOMPARE(numbers(), "1) 2) 1) 3)");
+    }
+
+    void aLinkEndsWithItsLastLetter() {
+        editor()->setHtml("<p><a href='http://x.org'>there</a></p>");
+        QTest::keyClicks(editor(), "Go ");
+        editor()->moveCursor(QTextCursor::End);
+        QTest::keyClicks(editor(), " now");
+        QTest::keyClick(editor(), Qt::Key_Return);
+        QTest::keyClicks(editor(), "or later");
+        QVERIFY2(page().contains(">there</span></a>"), qPrintable(page()));
+        QCOMPARE(page().count("underline"), 1);
+        QCOMPARE(editor()->toPlainText(), "Go there now\nor later");
+    }
+
+    void aPageBreakBelongsToItsParagraph() {
+        editor()->setHtml("<p>One</p><p align='center'>Two</p>");
+        const QString before = page();
+        select("Two", "Two");
+        editor()->moveCursor(QTextCursor::StartOfBlock);
+        use("actionInsertPageBreak");
+        QCOMPARE(page().remove(" page-break-before:always;"), before);
+        QVERIFY(page() != before);
+        QTest::keyClick(editor(), Qt::Key_Backspace);
+        QCOMPARE(page(), before);
+    }
+
+    void commandsWorkOnAllChosenCells() {
+        writePage();
+        select("left", "right");
+        QTextCursor last = editor()->textCursor();
+        last.setPosition(last.position() - 1);
+        QTest::mouseClick(editor()->viewport(), Qt::RightButton, {}, editor()->cursorRect(last).center());
+        DialogAnswers color({"ok"});
+        use("actionChangeTextBackgroundColor");
+        QCOMPARE(page().count("<td bgcolor=\"#ffffff\">"), 2);
+        use("actionMergeTableCells");
+        QVERIFY(page().contains("colspan=\"2\""));
     }
 
     void tabLeadsThroughATable() {

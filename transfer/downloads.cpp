@@ -21,6 +21,7 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/web_page.h"
 #include "transfer/import_files.h"
+#include "tree/tree.h"
 
 namespace {
 
@@ -205,7 +206,7 @@ void KavettaM::WebDownload(const QUrl &address) {
     const QString file = KVDownload::FromURL(*this);
     if (file.isEmpty()) return;
     const auto stored = qScopeGuard([&] { QFile::remove(file); });  // or refused, which the user is told
-    if (ImportFiles({file}, false, true).isEmpty()) return;
+    if (ImportFiles({file}, false, true, placeForNew(*this)).isEmpty()) return;
     const QString text = address.toString();
     QString name = text.section('/', -1);
     if (name.contains('?')) name = name.section('?', 0, -2);

@@ -29,11 +29,12 @@ QString existingPath(const QString &path) {
     return QFileInfo::exists(other) ? other : path;
 }
 
-// What a folder's import brings in stays with the roots; all else belongs to the item that it was imported into.
-Object store(Database &db, const QString &path, int parent, bool isOwned) {
+// What a folder's import brings in stays with the roots; all else belongs to the item that it was imported into. A mail
+// takes a film along only as a file like any other.
+Object store(Database &db, const QString &path, int parent, bool isOwned, bool isMail) {
     // By the type: a list of stations is called audio too, but is a file like any other.
     const int type = GetFormatType(GetFileExtension(QFileInfo(path).fileName()).remove('.')).EntryType;
-    if (isMovie(type)) return ImportVideoTrack(db, path, parent);
+    if (isMovie(type) && !isMail) return ImportVideoTrack(db, path, parent);
     return isTrack(type) ? ImportAudioTrack(db, path, parent, isOwned ? parent : int(Root::Tracks))
                          : ImportImageFile(db, path, parent, isOwned ? parent : int(Root::Images));
 }
@@ -53,12 +54,13 @@ QString summary(const QStringList &reasons) {
 
 }  // namespace
 
-QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppedFiles, bool ShowProgressBar) {
+QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppedFiles, bool ShowProgressBar,
+                                   int parent) {
     const auto mergeOnce = qScopeGuard([this] { MergeDBs = false; });
     if (vFileList.isEmpty() || !databaseIsOpen(*this)) return {};
 
-    const QTreeWidgetItem *place = KVGui.tvKavetta->placeForNew();
-    const int parent = place ? itemId(place) : int(Root::New);
+    const QTreeWidgetItem *into = KVGui.tvKavetta->find(parent);
+    const bool isMail = into && itemType(into) == Entry::Email;
     QString lastFolder = QDir::separator();
     const auto finish = qScopeGuard([&] {
         LastUsedImportDir = lastFolder;
@@ -83,7 +85,7 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
         try {
             if (file.isDir())
                 throw Refused("This is a folder. The menu's \"Import folder\" takes it with all that is in it.");
-            together << StoredFile{store(db, path, parent, !flgImportDirIsRunning), given, path};
+            together << StoredFile{store(db, path, parent, !flgImportDirIsRunning, isMail), given, path};
         } catch (const Refused &reason) {
             refused << given;
             reasons << "<b>" + name.toHtmlEscaped() + "</b><br>" + reason.html;
@@ -106,7 +108,7 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
 
         for (const auto &[object, given, path] : qAsConst(together)) {
             const QString name = QFileInfo(path).fileName();
-            showNew(*this, object, KVTree::iconOfFile(name));
+            showNew(*this, object, KVTree::iconOfFile(object.type == Entry::Package ? "._kvpackage" : name));
             ids << object.id;
             if (MergeDBs && object.type == Entry::Package) packages << path;
             if (const auto watched = FilesFromWatchDir.find(path); watched != FilesFromWatchDir.end())
@@ -136,24 +138,24 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
     return ids;
 }
 
-void KavettaM::ImportFilesDialog() {
+void KavettaM::ImportFilesDialog(int parent) {
     if (!databaseIsOpen(*this)) return;
     const QString folder = LastUsedImportDir.isEmpty() ? GetKavettaPath() : LastUsedImportDir;
     ImportFiles(
         QFileDialog::getOpenFileNames(
             this, "Import files like .doc, .mp3, .xls, .pdf....., choose the source location of the existing files ",
             folder, "All file types (*)"),
-        false, true);
+        false, true, parent);
 }
 
 void KavettaM::on_actionImportFiles_triggered(bool) {
     MergeDBs = true;
     const auto once = qScopeGuard([this] { MergeDBs = false; });  // also without an open database
-    ImportFilesDialog();
+    ImportFilesDialog(placeForNew(*this));
 }
 
 void KavettaM::on_btnImportDropped_clicked(bool) {
     if (!databaseIsOpen(*this)) return;  // they go on waiting
     const auto emptied = qScopeGuard([this] { KVGui.lstDroppedFiles->clear(); });
-    ImportFiles(std::exchange(DroppedFiles, {}), true, true);
+    ImportFiles(std::exchange(DroppedFiles, {}), true, true, placeForNew(*this));
 }

@@ -5,6 +5,7 @@
 
 #include "core/formats.h"
 #include "core/names.h"
+#include "core/package_file.h"
 #include "core/track_tags.h"
 #include "lang/texts.h"
 
@@ -27,9 +28,11 @@ static QString nameInTree(const QString &path) { return QFileInfo(path).fileName
 
 Object ImportImageFile(Database &db, const QString &path, int parent, int owner) {
     const QString name = QFileInfo(path).fileName(), now = timeStamp();
-    const Format format = GetFormatType(GetFileExtension(name).remove('.'));
     const QByteArray bytes = readWholeFile(path);
-    return addObject(db, parent, format.EntryType, nameInTree(path),
+    // A package is one whatever it is called: names lose their endings on the way from one person to another.
+    const Format format = GetFormatType(isPackage(bytes.left(200)) ? "_kvpackage" : GetFileExtension(name).remove('.'));
+    const int type = isMovie(format.EntryType) ? int(Entry::AnyFile) : format.EntryType;
+    return addObject(db, parent, type, nameInTree(path),
                      {{"binBelongsToID", owner},
                       {"binDisplayName", name},
                       {"binOrgFileName", path},

@@ -100,7 +100,6 @@ Object newFolder(KavettaM &w, int parent, const QString &name) {
 // Tree items are looked up anew each time: mails that arrive meanwhile rebuild the tree.
 Result importFolders(KavettaM &w, const QVector<Folder> &folders, int target, LeftOut &leftOut) {
     const Filter filter(w.KVGui);
-    QTreeWidget &tree = *w.KVGui.tvKavetta;
     Result result;
     QVector<int> ids;
     for (const Folder &folder : folders) {
@@ -120,10 +119,9 @@ Result importFolders(KavettaM &w, const QVector<Folder> &folders, int target, Le
         const int together = 20;  // share the time that the disk takes for a commit, and the window still answers
         for (int next = 0; next < files.size(); next += together) {
             const QStringList some = files.mid(next, together);
-            tree.setCurrentItem(KVTree::TreeViewNodeSearchByID(w, DBID));
             result.objects += some.size();
             try {
-                w.ImportFiles(some, false, false);
+                w.ImportFiles(some, false, false, DBID);
             } catch (const Refused &refused) {
                 result.objects -= refused.files.size();
                 leftOut.unreadable += refused.files;
@@ -159,8 +157,7 @@ void KavettaM::on_actionImportDirectoryStructure_triggered(bool) {
 
     Result result;
     {
-        const QTreeWidgetItem *place = KVGui.tvKavetta->placeForNew();
-        const int target = place ? itemId(place) : int(Root::New);
+        const int target = placeForNew(*this);
         const PausedTimers paused(*this);
         if (PreviewMode) TogglePreviewMode();
         KVTree::SaveTreeWidget(*this);

@@ -1,5 +1,7 @@
 #include "transfer/merge_package.h"
 
+#include <QFile>
+
 #include "core/package_file.h"
 #include "core/paths.h"
 #include "encryption/encryption.h"
@@ -10,25 +12,15 @@
 #include "tree/objects.h"
 #include "tree/tree.h"
 
-std::optional<QString> PackageMngr::plainCopy(KavettaM &w, const QByteArray &package, int refusal) {
-    QString password;
-    if (Encrypt::isEncrypted(package)) {
-        const auto entered = prompt(w, GetMsgText(3055), {}, {400, 100}, QLineEdit::Password);
-        if (!entered) return {};
-        password = *entered;
-    }
-    const BusyCursor busy;
-    if (const auto plain = Decrypt::DecryptWith(package, password)) {
-        const QString file = CreateTempFile("_tmpKV_DBData_", "._kvpackage");
-        fillFile(file, *plain);
-        return file;
-    }
-    message(w, refusal);
+std::optional<QString> PackageMngr::plainCopy(KavettaM &w, const QByteArray &package) {
+    const QString file = CreateTempFile("_tmpKV_DBData_", "._kvpackage");
+    if (Decrypt::DecryptData(w, package, Decrypt::OnFailure::Ask, file)) return file;
+    QFile::remove(file);
     return {};
 }
 
 std::optional<QString> PackageMngr::PreparePackageForMerge(KavettaM &w, const QString &file) {
-    return plainCopy(w, readWholeFile(file), 3101);
+    return plainCopy(w, readWholeFile(file));
 }
 
 bool PackageMngr::MergePackage(KavettaM &w, const QString &PackageDB) {

@@ -1,4 +1,6 @@
 // Objects opened in the programs that they were made with
+#include "transfer/outside_programs.h"
+
 #include <QDir>
 #include <QFile>
 #include <QRegularExpression>
@@ -25,9 +27,9 @@ struct Stored {
     QByteArray data;
 };
 
-QString exportName(int DBID, bool encrypted, const QString &treeText, const QString &extension) {
+QString exportName(int DBID, const QString &mark, const QString &treeText, const QString &extension) {
     static const QRegularExpression blanks("[\\s[:cntrl:]]");
-    QString name = QString(encrypted ? "_tmpKV_Encrypt_%1_" : "_tmpKV_%1_").arg(DBID);
+    QString name = QString("_tmpKV_%1%2_").arg(mark).arg(DBID);
     name += FileSanatize(treeText).replace(blanks, "_");
     for (const QString &ending : {extension.toLower(), extension.toUpper()})
         if (name.endsWith(ending)) name.chop(ending.size());
@@ -46,10 +48,35 @@ void start(const QString &program, const QString &argument) {
                           .arg(program));
 }
 
+QStringList listedPrograms(const KavettaM &w) {
+    if (w.ForeignPrograms) return defaultPrograms();
+    QStringList programs;
+    for (int i = 0; i < w.KVGui.cbxOSEnvAppFileExtRelation->count(); ++i)
+        programs << w.KVGui.cbxOSEnvAppFileExtRelation->itemText(i);
+    return programs;
+}
+
 const Opens files({Entry::DatabaseFile, Entry::AnyFile, {200, 399}, {600, 699}},
                   [](KavettaM &w, int DBID) { w.ShowOrPlayData(Entry::AnyFile, DBID); });
 
 }  // namespace
+
+QStringList defaultPrograms() {
+#if defined(Q_OS_WIN)
+    const QString opener = "explorer";
+#elif defined(Q_OS_MACOS)
+    const QString opener = "/usr/bin/open";
+#else
+    const QString opener = "/usr/bin/xdg-open";
+#endif
+    const QString extensions =
+        ".7zip .7zp .aac .bmp .c .cfg .css .csv .dat .db .doc .docm .docx .gz .gzip .htm .html .ics .jpg .log .mov "
+        ".mp3 .mp4 .odf .odp .ods .odt .oga .ogg .ogv .pdf .png .ppt .pptm .pptx .rar .rtf .tar .tif .tgz .txt .vcf "
+        ".vcs .vsd .vsdm .vsdx .wav .wri .xlm .xls .xlsm .xlsx .xml .Z .zip";
+    QStringList programs;
+    for (const QString &extension : extensions.split(' ')) programs << extension + " -> " + opener;
+    return programs;
+}
 
 void KavettaM::ShowOrPlayData(int tviType, int DBID) {
     QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(*this, DBID);
@@ -63,16 +90,21 @@ void KavettaM::ShowOrPlayData(int tviType, int DBID) {
     Row row = Database(DBName).row(QString("select * from %1 where %2=:DBID limit 1").arg(kind.table, kind.key),
                                    {{"DBID", DBID}});
     if (row.isEmpty()) return;
+    const QString shown = item->text(0);  // the user may be asked for a password, and the tree change meanwhile
     const bool encrypted = Encrypt::isEncrypted(row.last().toByteArray());
     const auto plain = Decrypt::DecryptData(*this, row.last().toByteArray());
     if (!plain) return;
     const Stored object = {row[3].toString(), row[4].toString(), row[5].toString(), *plain};
     const bool isDatabase = object.format == "kavetta/db,db,0,0";
 
-    // A program may have the file open already, so it is left alone while it holds the same.
-    const QString path =
-        (isDatabase ? tmpDir() : WatchDir) +
-        exportName(DBID, encrypted, item->text(0), fileEnding(object.format, object.source, object.name));
+    // A program may have the file open already, so it is left alone while it holds the same. What was encrypted never
+    // lies in a folder of the user's.
+    const QString path = (isDatabase || encrypted ? tmpDir() : WatchDir) +
+                         exportName(DBID,
+                                    encrypted    ? "Encrypt_"
+                                    : isDatabase ? "DBData_"
+                                                 : "",
+                                    shown, fileEnding(object.format, object.source, object.name));
     if (!holds(path, object.data)) {
         if (encrypted || isDatabase)
             QFile::remove(path);
@@ -101,12 +133,11 @@ std::pair<QString, QString> KavettaM::DetectAppToStart(const QString &binDisplay
     for (const QString &name : {binDisplayName, binOrgFileName})
         if (name.contains('.')) candidates << name.section('.', -1);
     candidates << (binFormatType.contains(',') ? binFormatType.section(',', 1, 1) : binFormatType.section('_', 1, 1));
+    const QStringList programs = listedPrograms(*this);
     for (const QString &candidate : candidates) {
         const QString extension = '.' + candidate.toLower().trimmed();
-        const QComboBox &programs = *KVGui.cbxOSEnvAppFileExtRelation;
-        for (int i = programs.count() - 1; i >= 0; --i)  // the last one holds
-            if (programs.itemText(i).section(" -> ", 0, 0) == extension)
-                return {programs.itemText(i).section(" -> ", 1), extension};
+        for (int i = programs.size() - 1; i >= 0; --i)  // the last one holds
+            if (programs[i].section(" -> ", 0, 0) == extension) return {programs[i].section(" -> ", 1), extension};
     }
     return {none, none};
 }

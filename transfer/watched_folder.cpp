@@ -1,19 +1,22 @@
 #include "transfer/watched_folder.h"
 
 #include <QApplication>
-#include <QDir>
+#include <QDeadlineTimer>
+#include <QDirIterator>
 #include <QRegularExpression>
 #include <QScopeGuard>
 #include <QThread>
+#include <filesystem>
 #include <functional>
-#ifdef Q_OS_UNIX
+#ifdef Q_OS_LINUX
 #include <fcntl.h>
 #include <signal.h>
-#include <unistd.h>
 #endif
 
+#include "core/ids.h"
 #include "core/kinds.h"
 #include "core/paths.h"
+#include "core/runs.h"
 #include "encryption/encryption.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -56,14 +59,15 @@ bool isSavedCopy(const KavettaM &w, const QString &name) {
 bool hasChanged(WatchedFile &file, const QString &path) {
     const QFileInfo now(path);
     if (file.size == now.size() && file.modified == now.lastModified()) return false;
-    file = {now.size(), now.lastModified(), file.DBID};
+    file = {.size = now.size(), .modified = now.lastModified(), .DBID = file.DBID, .isOurs = file.isOurs};
+    file.since.start();
     return true;
 }
 
-// Another program may be in the middle of saving.
+// Another program may be in the middle of saving. Cameras and other computers also give times to come.
 void waitUntilWritten(const QString &path) {
     for (int i = 0; i < 50; ++i) {
-        if (QFileInfo(path).lastModified().msecsTo(QDateTime::currentDateTime()) > 300) return;
+        if (qAbs(QFileInfo(path).lastModified().msecsTo(QDateTime::currentDateTime())) > 300) return;
         QThread::msleep(100);
     }
 }
@@ -82,6 +86,21 @@ bool isBeingWritten(const QString &path) {
     Q_UNUSED(path)
 #endif
     return false;
+}
+
+// Kavetta's own databases and backups, whatever they are called, and those of other programs, with what SQLite writes
+// beside them. They are in use where they lie.
+bool isDatabase(const QString &path) {
+    for (const QString ending : {"-journal", "-wal", "-shm"})
+        if (path.endsWith(ending) && isDatabase(path.chopped(ending.size()))) return true;
+    QFile file(path);
+    return file.open(QFile::ReadOnly) && file.read(15) == "SQLite format 3";
+}
+
+QString freePath(const QString &folder, const QString &name) {
+    QString path = folder + name;
+    for (int i = 2; QFileInfo::exists(path); ++i) path = QString("%1%2_%3").arg(folder).arg(i).arg(name);
+    return path;
 }
 
 // Whether the file holds something else than its object. What is encrypted by now is not uncovered again.
@@ -108,7 +127,7 @@ void storeEdit(KavettaM &w, const QString &path, int DBID) {
         if (!before.isValid()) continue;
         QVariant data = bytes;
         if (Encrypt::isEncrypted(before.toByteArray()))
-            data = QString::fromLatin1(Encrypt::EncryptData(w, bytes, Encrypt::passwordOf(w, before.toByteArray())));
+            data = QString::fromLatin1(Encrypt::EncryptData(bytes, Encrypt::passwordOf(w, before.toByteArray())));
         db.run(QString("update %1 set %2=:data where %3=:DBID").arg(kind.table, kind.data, kind.key),
                {{"data", data}, {"DBID", DBID}});
         return;
@@ -118,62 +137,81 @@ void storeEdit(KavettaM &w, const QString &path, int DBID) {
 
 // What the import has stored no longer waits, so it can go.
 void importFiles(KavettaM &w, const QStringList &paths) {
-    ObjectTree &tree = *w.KVGui.tvKavetta;
-    const QTreeWidgetItem *current = tree.currentItem();
-    const int before = current ? itemId(current) : -1;
-    tree.setCurrentItem(KVTree::TreeViewNodeSearchByID(w, Root::New));
     const auto removeStored = qScopeGuard([&] {
         for (const QString &path : paths)
             if (WatchedFile &file = w.FilesFromWatchDir[path]; !file.waits && !hasChanged(file, path))
                 QFile::remove(path);
     });
+    w.ImportFiles(paths, false, true, Root::New);
+}
+
+// By name only: Qt's own list asks the disk about each, which takes seconds for 100,000.
+QStringList namesIn(const QString &folder) {
+    QStringList names;
+    std::error_code error;
+    std::filesystem::directory_iterator entry(QFile::encodeName(folder).toStdString(), error);
+    for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error))
+        names << QFile::decodeName(entry->path().filename().c_str());
+    names.sort();
+    return names;
+}
+
+// One look at the folder. The last one does not wait for another.
+class Look {
+public:
+    Look(KavettaM &w, bool last) : w(w), last(last), isUsers(!w.WatchDir.startsWith(tmpDir())) {}
+    void storeEdits();
+    bool importNew();      // false when more is ready: that can wait for the next look, and the user can't
+    QStringList problems;  // what can't be stored, each thing once
+
+private:
+    bool isNew(const QString &name);
+    bool isReady(const QString &path);
+    void store(const QStringList &paths, const std::function<void()> &action);
+
+    KavettaM &w;
+    const bool last, isUsers;
+};
+
+bool Look::isReady(const QString &path) {
+    WatchedFile &file = w.FilesFromWatchDir[path];
+    hasChanged(file, path);
+    if (!file.waits) return false;
+    if (!last) return !file.refused && file.since.hasExpired(w.WatchDirTimer.interval() * 3 / 4);
+    waitUntilWritten(path);
+    hasChanged(file, path);
+    return true;
+}
+
+void Look::store(const QStringList &paths, const std::function<void()> &action) {
     try {
-        w.ImportFiles(paths, false, true);
-    } catch (...) {
-        tree.setCurrentItem(KVTree::TreeViewNodeSearchByID(w, before));
-        throw;
+        action();
+    } catch (const Refused &reason) {
+        bool isNews = false;
+        for (const QString &path : paths) {
+            WatchedFile &file = w.FilesFromWatchDir[path];
+            if (!file.waits || (!last && hasChanged(file, path))) continue;  // written to while it was read
+            file.refused = isNews = true;
+        }
+        if (isNews) problems << reason.html;
+    } catch (const Failure &failure) {  // the next look tries again
+        bool isNews = last;
+        const bool inUse = failure.html.contains("locked");  // by another program, for a moment
+        for (const QString &path : paths)
+            if (!inUse && !std::exchange(w.FilesFromWatchDir[path].failed, true)) isNews = true;
+        if (isNews) problems << failure.html;
     }
 }
 
-// One look at the folder. The last one does not wait for another. Gives what can't be stored, each thing once.
-QStringList look(KavettaM &w, bool last) {
-    QStringList problems;
-    const auto isReady = [&](const QString &path) {
-        WatchedFile &file = w.FilesFromWatchDir[path];
-        const bool changed = hasChanged(file, path);
-        if (!file.waits || (!last && (changed || file.refused))) return false;
-        if (last) {
-            waitUntilWritten(path);
-            hasChanged(file, path);
-        }
-        return true;
-    };
-    const auto store = [&](const QStringList &paths, const std::function<void()> &action) {
-        try {
-            action();
-        } catch (const Refused &reason) {
-            bool isNews = false;
-            for (const QString &path : paths) {
-                WatchedFile &file = w.FilesFromWatchDir[path];
-                if (!file.waits || (!last && hasChanged(file, path))) continue;  // written to while it was read
-                file.refused = isNews = true;
-            }
-            if (isNews) problems << reason.html;
-        } catch (const Failure &failure) {  // the next look tries again
-            bool isNews = last;
-            const bool inUse = failure.html.contains("locked");  // by another program, for a moment
-            for (const QString &path : paths)
-                if (!inUse && !std::exchange(w.FilesFromWatchDir[path].failed, true)) isNews = true;
-            if (isNews) problems << failure.html;
-        }
-    };
-
-    for (const QString &path : w.FilesFromWatchDir.keys()) {
-        const int DBID = w.FilesFromWatchDir[path].DBID;
-        if (!DBID || !QFileInfo::exists(path) || !isReady(path)) continue;
+void Look::storeEdits() {
+    QStringList exported;
+    for (auto file = w.FilesFromWatchDir.cbegin(); file != w.FilesFromWatchDir.cend(); ++file)
+        if (file->DBID) exported << file.key();
+    for (const QString &path : qAsConst(exported)) {
+        if (!QFileInfo::exists(path) || !isReady(path)) continue;
         store({path}, [&] {
             try {
-                storeEdit(w, path, DBID);
+                storeEdit(w, path, w.FilesFromWatchDir[path].DBID);
                 w.FilesFromWatchDir[path].waits = false;
             } catch (const Refused &reason) {
                 throw Refused("<b>" + QFileInfo(path).fileName().section('_', 3).toHtmlEscaped() +
@@ -183,61 +221,107 @@ QStringList look(KavettaM &w, bool last) {
             }
         });
     }
+}
 
-    // A folder of the user's keeps its new files until the next start.
-    if (last && !w.WatchDir.startsWith(tmpDir())) return problems;
+bool Look::isNew(const QString &name) {
+    const QString path = w.WatchDir + name;
+    const auto known = w.FilesFromWatchDir.constFind(path);
+    if (known == w.FilesFromWatchDir.constEnd() && (last ? isLeftover(name) : isPassedOver(name))) return false;
+    if (known != w.FilesFromWatchDir.constEnd() && known->DBID) return false;
+    if (name.contains("_tmpKV_") && !isSavedCopy(w, name)) return false;
+    return QFileInfo(path).isFile();  // a link may lead to a pipe, and whoever opens that waits for ever
+}
+
+bool Look::importNew() {
+    if (last && isUsers) return true;  // a folder of the user's keeps its new files until the next start
+    const QStringList names = namesIn(w.WatchDir);
+    const QDeadlineTimer time(last ? -1 : 200);
     QStringList ready;
     qint64 size = 0;
-    for (const QString &name : QDir(w.WatchDir).entryList(QDir::Files)) {
-        QString path = w.WatchDir + name;
-        const bool known = w.FilesFromWatchDir.contains(path);
-        if (w.FilesFromWatchDir.value(path).DBID || !QFileInfo::exists(path)) continue;
-        if (!known && (last ? isLeftover(name) : isPassedOver(name))) continue;
-        if (name.contains("_tmpKV_") && !isSavedCopy(w, name)) continue;
-        if ((!last && isBeingWritten(path)) || !isReady(path)) continue;
-        if (markedObject(name)) {
-            path = setAside(path);
-            hasChanged(w.FilesFromWatchDir[path], path);
+    int waiting = 0;
+    bool isAll = true;
+    for (auto name = names.begin(); name != names.end() && isAll; ++name) {
+        if (!isNew(*name)) continue;
+        QString path = w.WatchDir + *name;
+        if ((!last && isBeingWritten(path)) || !isReady(path)) {
+            if (const WatchedFile &file = w.FilesFromWatchDir[path]; file.waits && !file.refused) ++waiting;
+        } else if (isUsers && !w.FilesFromWatchDir[path].isOurs && isDatabase(path)) {
+            w.FilesFromWatchDir[path].waits = false;
+        } else {
+            if (markedObject(*name)) {
+                path = setAside(path);
+                hasChanged(w.FilesFromWatchDir[path], path);
+            }
+            ready << path;
+            size += QFileInfo(path).size();
         }
-        ready << path;
-        size += QFileInfo(path).size();
-        if (!last && size > 100'000'000) break;  // the rest can wait for the next look, the user can't
+        isAll = last || (size < 100'000'000 && ready.size() + waiting < 1000 && !time.hasExpired());
     }
-    if (!ready.isEmpty()) store(ready, [&] { importFiles(w, ready); });
-    for (const QString &path : w.FilesFromWatchDir.keys())
-        if (!w.FilesFromWatchDir[path].DBID && !QFileInfo::exists(path)) w.FilesFromWatchDir.remove(path);
-    return problems;
+    for (int next = 0; next < ready.size() && (next == 0 || !time.hasExpired()); next += 50) {
+        const QStringList some = ready.mid(next, 50);
+        store(some, [&] { importFiles(w, some); });
+        isAll &= next + 50 >= ready.size() || !time.hasExpired();
+    }
+    for (auto file = w.FilesFromWatchDir.begin(); file != w.FilesFromWatchDir.end();)
+        file = !file->DBID && !QFileInfo::exists(file.key()) ? w.FilesFromWatchDir.erase(file) : std::next(file);
+    return isAll || ready.isEmpty() || QFileInfo::exists(ready.first());
 }
 
 }  // namespace
 
-void recoverEdits(KavettaM &w) {
-#ifdef Q_OS_UNIX
-    const QString owner = "/.owner";  // the process and the database that it has open
-    for (const QFileInfo &folder : QDir(QDir::tempPath()).entryInfoList({"_kvtmp*"}, QDir::Dirs | QDir::NoSymLinks)) {
-        QFile mark(folder.filePath() + owner);
-        if (folder.ownerId() != geteuid() || !mark.open(QFile::ReadOnly)) continue;
-        const int process = mark.readLine().toInt();
-        if (kill(process, 0) == 0) continue;
-        // What was encrypted lies here in the clear, and no edit of it is to be kept.
-        for (const QFileInfo &file : QDir(folder.filePath()).entryInfoList({"_tmpKV_Encrypt*"}, QDir::Files))
-            QFile::remove(file.filePath());
-        if (QString::fromUtf8(mark.readAll()) != w.DBName) continue;
-        for (const QFileInfo &file : QDir(folder.filePath()).entryInfoList(QDir::Files)) {
-            const int DBID = markedObject(file.fileName());
-            const bool isOurs = file.fileName().startsWith("_tmpKV_");
-            if (isLeftover(file.fileName())) continue;
-            if (isOurs && !DBID && !file.fileName().startsWith(recordingMark)) continue;
-            if (DBID && !isEdited(w, DBID, file.filePath())) continue;
-            const QString path = w.WatchDir + file.fileName();
-            if (!QFile::rename(file.filePath(), path))
-                throw Failure(QString("What you saved in another program is still in %1.").arg(file.filePath()));
-            importWhenWritten(w, isOurs ? setAside(path) : path);
+int refusalToWatch(const QString &folder, const QString &DBName) {
+    const QFileInfo database(DBName);
+    for (const QString &needed :
+         {GetKavettaPath(), QDir::homePath(), database.path(), QFileInfo(database.canonicalFilePath()).path()})
+        if (isSame(folder, needed)) return 3450;
+    const QString pictures = QDir("images").canonicalPath() + '/';  // the program's, in folders of their own
+    if ((QDir(folder).canonicalPath() + '/').startsWith(pictures)) return 3450;
+    return QFileInfo(folder).isWritable() ? 0 : 3451;
+}
+
+// Renamed meanwhile, it is known by its number. Copies have the same one, so the file where it was before comes first.
+static bool hadOpen(const Run &run, const QString &DBName) {
+    const auto numberOf = [](const QString &file) {
+        try {
+            Database db(file, Database::ReadOnly);
+            return ownNumber(db);
+        } catch (const Failure &) {  // there is none any more
+            return 0;
         }
-        QDir(folder.filePath()).removeRecursively();
+    };
+    return isSame(run.database, DBName) || (numberOf(DBName) == run.DBID && numberOf(run.database) != run.DBID);
+}
+
+void recoverEdits(KavettaM &w) {
+    const QVector<Run> runs = otherRuns();
+    for (const Run &run : runs) {
+        const auto isInUse = [&](const Run &other) { return other.lives && other.database.startsWith(run.folder); };
+        if (run.lives || std::any_of(runs.begin(), runs.end(), isInUse)) continue;
+        const bool isOurs = hadOpen(run, w.DBName);
+        bool isNeeded = false;
+        QDirIterator files(run.folder, QDir::Files, QDirIterator::Subdirectories);
+        while (files.hasNext()) {
+            const QString file = files.next(), name = files.fileName();
+            const int DBID = markedObject(name);
+            // What was encrypted lies here in the clear, and no edit of it is to be kept.
+            const bool isMarked = DBID || name.startsWith(recordingMark);
+            const bool isWork = isMarked || !(isLeftover(name) || name.startsWith("_tmpKV_"));
+            if (!isWork || (isOurs && DBID && !isEdited(w, DBID, file))) {
+                QFile::remove(file);
+            } else if (isOurs) {
+                const QString path = freePath(w.WatchDir, isMarked ? name.section('_', 3) : name);
+                if (!QFile::rename(file, path))
+                    throw Failure(QString("What you saved in another program is still in %1.").arg(file));
+                importWhenWritten(w, path);
+            } else {
+                isNeeded = true;
+            }
+        }
+        if (!isNeeded) removeFolderOfRun(run.folder);
     }
-    writeFile(tmpDir() + owner, QString("%1\n%2").arg(getpid()).arg(w.DBName).toUtf8(), Existing::Replace);
-#endif
+    // Earlier versions wrote what was encrypted into a folder of the user's, too.
+    QDir folder(w.WatchDir);
+    for (const QString &name : folder.entryList({"_tmpKV_Encrypt*"}, QDir::Files)) folder.remove(name);
 }
 
 void KavettaM::CheckWatchDir() {
@@ -245,29 +329,35 @@ void KavettaM::CheckWatchDir() {
     const bool inTheMiddle = QApplication::activeModalWidget() || QApplication::activePopupWidget() ||
                              QApplication::mouseButtons() != Qt::NoButton;
     if (!DBOpenWentFine || WatchDir.isEmpty() || inTheMiddle) return;
-    if (const QStringList problems = look(*this, false); !problems.isEmpty())
-        messageHtml(*this, problems.join("<br><br>"));
+    Look look(*this, false);
+    look.storeEdits();
+    if (!look.importNew())
+        QTimer::singleShot(100, this, [this] {
+            if (WatchDirTimer.isActive()) CheckWatchDir();
+        });
+    if (!look.problems.isEmpty()) messageHtml(*this, look.problems.join("<br><br>"));
 }
 
 bool storeLastFiles(KavettaM &w) {
     if (w.WatchDir.isEmpty()) return true;
-    const QStringList problems = look(w, true);
-    return problems.isEmpty() || endAllTheSame(w, problems.join("<br><br>"));
+    Look look(w, true);
+    look.storeEdits();
+    look.importNew();
+    return look.problems.isEmpty() || endAllTheSame(w, look.problems.join("<br><br>"));
 }
 
 void watchExport(KavettaM &w, const QString &path, int DBID) {
     const QFileInfo now(path);
-    w.FilesFromWatchDir[path] = {now.size(), now.lastModified(), DBID, false};
+    w.FilesFromWatchDir[path] = {.size = now.size(), .modified = now.lastModified(), .DBID = DBID, .waits = false};
 }
 
-void importWhenWritten(KavettaM &w, const QString &path) { w.FilesFromWatchDir[path] = {}; }
+void importWhenWritten(KavettaM &w, const QString &path) { w.FilesFromWatchDir[path] = {.isOurs = true}; }
 
 QString storeLater(KavettaM &w, const QString &path) {
-    const QString there = w.WatchDir + QFileInfo(path).fileName();
-    if (there != path && !QFile::rename(path, there)) return path;
-    const QString file = setAside(there);
-    importWhenWritten(w, file);
-    return file;
+    const QString there = freePath(w.WatchDir, QFileInfo(path).fileName().section('_', 3));
+    if (!QFile::rename(path, there)) return path;
+    importWhenWritten(w, there);
+    return there;
 }
 
 void storeEditsOf(KavettaM &w, int DBID) {
@@ -288,8 +378,6 @@ int markedObject(const QString &fileName) {
 
 QString setAside(const QString &path) {
     const QFileInfo file(path);
-    const QString name = file.fileName().section('_', 3);
-    QString target = file.path() + '/' + name;
-    for (int i = 2; QFileInfo::exists(target); ++i) target = QString("%1/%2_%3").arg(file.path()).arg(i).arg(name);
+    const QString target = freePath(file.path() + '/', file.fileName().section('_', 3));
     return QFile::rename(path, target) ? target : path;
 }

@@ -4,6 +4,10 @@
 
 class KavettaM;
 
+// What lies in the watched folder is taken in and removed, so it can't be any folder. Gives the number of the message
+// that tells why not, or 0.
+int refusalToWatch(const QString &folder, const QString &DBName);
+
 // Objects that are open in other programs. What is saved there comes back into them.
 void watchExport(KavettaM &w, const QString &path, int DBID);
 void storeEditsOf(KavettaM &w, int DBID);  // at once; throws when that fails
@@ -17,7 +21,8 @@ QString storeLater(KavettaM &w, const QString &path);
 // can't be stored and the user stays to rescue it.
 bool storeLastFiles(KavettaM &w);
 
-// After a crash other programs went on saving into the temporary folder of that run. Brings that in as new objects.
+// After a crash other programs went on saving into the temporary folder of that run. Brings that in as new objects,
+// each into its own database, and removes whatever else killed runs have left.
 void recoverEdits(KavettaM &w);
 
 // A file that carries the mark of an object without being watched gets a name of its own, so that it is imported.

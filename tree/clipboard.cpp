@@ -34,7 +34,7 @@ static void moveItem(KavettaM &w, QTreeWidgetItem *item, QTreeWidgetItem *target
 }
 
 void KavettaM::on_actionPaste_triggered(bool) {
-    QTreeWidgetItem *target = KVGui.tvKavetta->currentItem();
+    QTreeWidgetItem *target = KVGui.tvKavetta->find(placeForNew(*this));
     if (!target) return;
     QTreeWidgetItem *source = KVTree::TreeViewNodeSearchByID(*this, CopySourceNode);
     if (!source) return message(*this, 2964);

@@ -1,6 +1,7 @@
 // The window's commands for the tree, its history, search and tags
 #include "core/kinds.h"
 #include "lang/texts.h"
+#include "mainwindow/completion.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
@@ -116,6 +117,7 @@ void KavettaM::on_btnSearchFor_clicked(bool) {
 }
 
 void KavettaM::on_txtSearchFor_returnPressed() {
+    if (picksOffered(KVGui.txtSearchFor)) return;
     QString text = KVGui.txtSearchFor->text();
     const int tag = text.indexOf("->/:");  // of an offered tag: the word, this mark, the object
     if (text.size() > 2) {

@@ -119,7 +119,7 @@ void KVObject::ViewSelected(KavettaM &w) {
     bool isNumber = false;
     const int type = hit->data(TypeRole).toInt(&isNumber);
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID)) {
-        gui.tvKavetta->setCurrentItem(item);
+        gui.tvKavetta->goTo(item);
         gui.tabMainL->setCurrentWidget(gui.tabTreeView);
     }
     GetDataForViewOrPlay(w, isNumber ? type : -1, DBID);
@@ -129,8 +129,9 @@ void KVObject::EditObj(KavettaM &w, bool AppendMode) {
     if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
     gui.tabMainR->setCurrentIndex(w.tabDocs);
-    const QTreeWidgetItem *item = gui.tvKavetta->currentItem();
+    QTreeWidgetItem *item = gui.tvKavetta->currentItem();
     if (!item || itemId(item) <= Root::New) return;
+    gui.tvKavetta->goTo(item);
     open(w, itemType(item), itemId(item), AppendMode ? &Opener::append : &Opener::edit);
 }
 
@@ -148,8 +149,10 @@ void KVObject::Properties(KavettaM &w) {
                                                            {3, 3, "Native Kavetta DocObj type"},
                                                            {4, 4, "Generic binObj type"},
                                                            {5, 5, "Generic TrackObj type"},
+                                                           {6, 6, "Native Kavetta DocObj type"},
                                                            {9, 9, "Native Kavetta TIMObj type"},
                                                            {10, 10, "Native Kavetta Invoices type"},
+                                                           {11, 11, "Native Kavetta radio stream type"},
                                                            {12, 12, "Native Kavetta video type"},
                                                            {13, 13, "Kavetta Package type"},
                                                            {200, 399, "Common office binary type"},
@@ -158,12 +161,9 @@ void KVObject::Properties(KavettaM &w) {
                                                            {700, 716, "Native Kavetta video type"}})
         if (between(type, range.first, range.last)) format = range.label;
 
-    Row row;
-    if (format != "_none_") {
-        const Kind &kind = kindOf(type);
-        row = Database(w.DBName).row(QString("select * from %1 where %2=:DBID limit 1").arg(kind.table, kind.key),
-                                     {{"DBID", itemId(item)}});
-    }
+    const Kind &kind = kindOf(type);
+    const Row row = Database(w.DBName).row(QString("select * from %1 where %2=:DBID limit 1").arg(kind.table, kind.key),
+                                           {{"DBID", itemId(item)}});
     qint64 size = 0;
     for (const QVariant &column : row) {
         if (column.isNull() || (column.type() != QVariant::ByteArray && column.type() != QVariant::String))
@@ -171,7 +171,8 @@ void KVObject::Properties(KavettaM &w) {
         else
             size += column.type() == QVariant::ByteArray ? column.toByteArray().size() : column.toString().size();
     }
-    if (!row.isEmpty() && (type == Entry::Track || type >= 200)) format = row[5].toString();
+    const bool isFile = format == "_none_" || type == Entry::Track || type >= 200;
+    if (!row.isEmpty() && isFile) format = row[5].toString();
 
     messageHtml(w,
                 QString("<b>Display name:</b> %1<br><b>DBID:</b> %2<br><b>Belongs or is child of DBID:</b> %3<br>"

@@ -1,12 +1,13 @@
 #include "tree/orphans.h"
 
 #include <QScopeGuard>
-#include <QTextStream>
 
 #include "core/ids.h"
 #include "core/kinds.h"
 #include "core/names.h"
+#include "lang/texts.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
 #include "tree/tree.h"
 
 namespace {
@@ -60,9 +61,8 @@ void repairRoots(KavettaM &w) {
     }
 }
 
-}  // namespace
-
-void DB::ScanDBForOrphans(KavettaM &w) {
+// Gives the names of what had no item, and where it hangs now.
+QStringList bringBack(KavettaM &w) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
     QVector<Row> rows;
     int lostID;
@@ -85,19 +85,29 @@ void DB::ScanDBForOrphans(KavettaM &w) {
         AddItemToTree(w, KVTree::TreeViewNodeSearchByID(w, Root::New), lostID, "Lost+Found " + timeStamp(), -1);
     lost->setIcon(0, KVTree::icon("_folder.png"));
     QTreeWidgetItem *latest = lost;
-    QTextStream out(stdout);
+    QStringList found;
     for (int i = 0; i < rows.size(); ++i) {
         if (i % 1000 == 0) progress.setValue(i);
         const int DBID = rows[i][0].toInt(), type = rows[i][1].toInt();
         const QString name = rows[i][3].toString();
         if (KVTree::TreeViewNodeSearchByID(w, DBID)) continue;
-        QTreeWidgetItem *parent = KVTree::TreeViewNodeSearchByID(w, rows[i][2].toInt());
-        out << (parent ? "Found parent, adding item: " : "Lost parent, adding item: ") << name << '\n';
-        if (!parent) parent = placeOf(type).root ? KVTree::TreeViewNodeSearchByID(w, placeOf(type).root) : lost;
+        // What belongs to a main folder belongs to that of its kind: films name the one of the tracks.
+        const int owner = rows[i][2].toInt(), root = placeOf(type).root;
+        QTreeWidgetItem *parent = KVTree::TreeViewNodeSearchByID(w, root && isRoot(owner) ? root : owner);
+        if (!parent) parent = root ? KVTree::TreeViewNodeSearchByID(w, root) : lost;
         QTreeWidgetItem *item = AddItemToTree(w, parent, DBID, name, type);
         if (!item) continue;
         if (const QString icon = iconFor(type, name); !icon.isEmpty()) item->setIcon(0, KVTree::icon(icon));
         latest = item;
+        found << QString("“%1” in “%2”").arg(name, parent->text(0)).toHtmlEscaped();
     }
-    tree.setCurrentItem(latest);
+    tree.goTo(latest);
+    return found;
+}
+
+}  // namespace
+
+void DB::ScanDBForOrphans(KavettaM &w) {
+    const QStringList found = bringBack(w);
+    messageHtml(w, found.isEmpty() ? GetMsgHTML(3205) : GetMsgHTML(3206) + firstLines(found));
 }

@@ -1,6 +1,7 @@
 #include "tree/removal.h"
 
 #include "core/kinds.h"
+#include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
@@ -57,6 +58,41 @@ void KVObject::Remove(KavettaM &w, const QVector<Object> &objects) {
     fillAgain(w, types);
 }
 
+static QString nameOf(const QTreeWidgetItem *item) {
+    return item->text(0).isEmpty() ? "Untitled" : item->text(0).toHtmlEscaped();
+}
+
+// The names of all that hangs in a branch, but for pictures and attachments: those are a part of what they hang below.
+static void addOthers(Database &db, const QTreeWidgetItem *branch, QStringList &names) {
+    if (branch->childCount() == 0) return;
+    const int owner = itemId(branch);
+    const bool isMail = itemType(branch) == Entry::Email;
+    QSet<int> parts = {owner, -1};  // answers to an invitation and notices, which are mere lines
+    if (!KVTree::isFolder(branch))
+        for (const Row &file : db.rows("select binID from binObj where binBelongsToID = :owner", {{"owner", owner}}))
+            parts << file[0].toInt();
+    for (int i = 0; i < branch->childCount(); ++i) {
+        const QTreeWidgetItem *item = branch->child(i);
+        if (!parts.contains(itemId(item)) && !(isMail && isTrack(itemType(item)))) names << nameOf(item);
+        addOthers(db, item, names);
+    }
+}
+
+// One saved object goes without a question. The user is asked when more would be gone than he may think of.
+static bool mayDelete(KavettaM &w, const QTreeWidgetItem *item, const QSet<int> &going) {
+    Database db(w.DBName);
+    QStringList others, warnings;
+    addOthers(db, item, others);
+    if (!others.isEmpty()) warnings << GetMsgHTML(3201) + firstLines(others);
+    for (const QString &page : unsavedPages(w, going))
+        warnings << GetMsgHTML(3202).replace("_Page_", page.toHtmlEscaped());
+    const int selected = w.KVGui.tvKavetta->selectedItems().size();
+    if (selected > 1) warnings << GetMsgHTML(3203).replace("_Count_", QString::number(selected));
+    if (warnings.isEmpty()) return true;
+    warnings.prepend(GetMsgHTML(3200).replace("_Title_", nameOf(item)));
+    return askToDelete(w, warnings.join("<br><br>"));
+}
+
 void KVObject::DeleteObj(KavettaM &w) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
     const QTreeWidgetItem *item = tree.currentItem();
@@ -75,9 +111,10 @@ void KVObject::DeleteObj(KavettaM &w) {
     branch << objectOf(item);
     QSet<int> going;
     for (const Object &object : qAsConst(branch)) going << object.id;
-    if (!letGo(w, going, PagesThat::Show, 3021)) return;
+    if (!mayDelete(w, item, going)) return;
 
     const BusyCursor busy;
+    closePages(w, going);
     Remove(w, branch);
     tree.goTo(KVTree::TreeViewNodeSearchByID(w, next));
 }
@@ -87,6 +124,6 @@ void deleteShown(KavettaM &w, const QWidget *page) {
     if (DBID < 0) return;
     QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
     if (!item) throw Failure("This has no place in the tree, where it could be deleted.");
-    w.KVGui.tvKavetta->setCurrentItem(item);
+    w.KVGui.tvKavetta->goTo(item);
     KVObject::DeleteObj(w);
 }

@@ -18,7 +18,7 @@ namespace KVObject {
 // and belongs to the item that it hangs below now.
 void Remove(KavettaM &w, const QVector<Object> &objects);
 
-// The current item with all below it. Asks first when a page has unsaved work on one of them.
+// The current item with all below it. Asks first when others go along, or unsaved work on one of them.
 void DeleteObj(KavettaM &w);
 
 }  // namespace KVObject

@@ -1,9 +1,13 @@
 #include "tree/search.h"
 
+#include <QDeadlineTimer>
+#include <QFutureWatcher>
 #include <QSqlQuery>
-#include <QSqlRecord>
+#include <QThread>
+#include <QtConcurrent>
 
 #include "core/kinds.h"
+#include "core/readable_text.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -11,44 +15,118 @@
 
 namespace {
 
-// One search in a table: identifier, sender and the two columns that the result shows, then those that are searched. An
-// empty value is stored as "_none_", which is left out where a search for "none" would find nearly everything.
+// One search in a table: the key, the sender, the two columns that the result shows, and then those that are searched,
+// the plain ones first. An empty value is stored as "_none_", which is left out where a search for "none" would find
+// nearly everything.
 struct TableSearch {
     const char *scope;
     int heading;
     int type;
-    const char *sql;
+    const char *table, *key, *shown;
+    QStringList plain, html;
     const char *before, *between;  // what the result shows before each of the two columns
     bool lowerCase;
 };
 
 const TableSearch searches[] = {
-    {"contacts", 3032, Entry::Contact,
-     "select mcID, null, mcNickName, '', mcMailAddress, mcNickName, mcFirstName, mcLastName, "
-     "nullif(lower(mcNotes), '_none_') from MailContacts",
-     "    ", "", true},
-    {"documents", 3000, Entry::Document,
-     "select docID, null, docDisplayName, '', nullif(cast(docData as text), '_none_') from DocObj", "    ", "", false},
-    {"email", 3031, Entry::Email,
-     "select moID, moSendByID, moDisplayName, '', nullif(moTextBody, '_none_'), nullif(moHTMLBody, '_none_') "
-     "from MailObj",
-     "        ", "", false},
-    {"tracks", 3034, Entry::Track, "select toID, null, toArtist, toAlbum, toNotes from TrackObj", "    Artist ",
-     " - :\n         ", false},
-    {"radiostreams", 3035, Entry::RadioStream,
-     "select orsID, null, orsDisplayName, '', orsDisplayName, orsNotes from OnlineRadioStreams", "    Radio stream ",
-     "", false},
-    {"movies", 3036, Entry::Movie,
-     "select voID, null, voDisplayName, voGenre, voDisplayName, voGenre, voNotes from VideoObj", "    Movie ",
-     " - :\n         ", false},
-    {"tim", 3033, Entry::TimeItem,
-     "select timID, timSendByID, timSubject, '', nullif(timTextBody, '_none_'), nullif(timHTMLBody, '_none_') "
-     "from TIMObj",
-     "        ", "", false},
-    {"invoices", 3001, Entry::Invoice,
-     "select invID, null, invInvoiceID, invYourRef, invInvoiceID, invForMailID, invContactData, invIntroText, "
-     "invHTMLBody from Invoices",
-     "    ", ",\t", true},
+    {"contacts",
+     3032,
+     Entry::Contact,
+     "MailContacts",
+     "mcID",
+     "null, mcNickName, ''",
+     {"mcMailAddress", "mcNickName", "mcFirstName", "mcLastName"},
+     {"nullif(lower(mcNotes), '_none_')"},
+     "    ",
+     "",
+     true},
+    {"documents",
+     3000,
+     Entry::Document,
+     "DocObj",
+     "docID",
+     "null, docDisplayName, ''",
+     {},
+     {"nullif(cast(docData as text), '_none_')"},
+     "    ",
+     "",
+     false},
+    {"email",
+     3031,
+     Entry::Email,
+     "MailObj",
+     "moID",
+     "moSendByID, moDisplayName, ''",
+     {"nullif(moTextBody, '_none_')"},
+     {"nullif(moHTMLBody, '_none_')"},
+     "        ",
+     "",
+     false},
+    {"tracks",
+     3034,
+     Entry::Track,
+     "TrackObj",
+     "toID",
+     "null, toArtist, toAlbum",
+     {},
+     {"toNotes"},
+     "    Artist ",
+     " - :\n         ",
+     false},
+    {"radiostreams",
+     3035,
+     Entry::RadioStream,
+     "OnlineRadioStreams",
+     "orsID",
+     "null, orsDisplayName, ''",
+     {"orsDisplayName"},
+     {"orsNotes"},
+     "    Radio stream ",
+     "",
+     false},
+    {"movies",
+     3036,
+     Entry::Movie,
+     "VideoObj",
+     "voID",
+     "null, voDisplayName, voGenre",
+     {"voDisplayName", "voGenre"},
+     {"voNotes"},
+     "    Movie ",
+     " - :\n         ",
+     false},
+    {"tim",
+     3033,
+     Entry::TimeItem,
+     "TIMObj",
+     "timID",
+     "timSendByID, timSubject, ''",
+     {"nullif(timTextBody, '_none_')"},
+     {"nullif(timHTMLBody, '_none_')"},
+     "        ",
+     "",
+     false},
+    {"invoices",
+     3001,
+     Entry::Invoice,
+     "Invoices",
+     "invID",
+     "null, invInvoiceID, invYourRef",
+     {"invInvoiceID", "invForMailID", "invContactData"},
+     {"invIntroText", "invHTMLBody"},
+     "    ",
+     ",\t",
+     true},
+};
+
+struct Hit {
+    int DBID;
+    QVariant sender;
+    QString first, second;
+};
+struct Hits {
+    QVector<Hit> all;
+    QString failure;  // what stopped the search, as nothing is thrown from one thread to another
 };
 
 void addResult(KavettaM &w, const QString &text, int DBID, int EntryType, bool bold = false) {
@@ -65,41 +143,109 @@ void addResult(KavettaM &w, const QString &text, int DBID, int EntryType, bool b
 
 void addHeading(KavettaM &w, int number) { addResult(w, GetMsgText(number), -1, -1, true); }
 
+void tellEnd(KavettaM &w, bool inTree) {
+    if (w.KVGui.lstSearchFor->count() > 1) return;
+    addResult(w, "    Nothing found.", -1, -1);
+    addResult(w,
+              inTree
+                  ? "\n    Only titles were searched. To search in texts,\n    choose \"Documents\" beside the search "
+                    "field."
+                  : "\n    Titles are found under \"Treeview\"\n    beside the search field.",
+              -1, -1);
+}
+
 void searchInTree(KavettaM &w, const QString &target) {
     addHeading(w, 2999);
     for (const QTreeWidgetItem *item : w.KVGui.tvKavetta->items())
         if (item->text(0).contains(target, Qt::CaseInsensitive))
             addResult(w, "    " + item->text(0), itemId(item), itemType(item));
+    tellEnd(w, true);
 }
 
-void searchInTable(KavettaM &w, const TableSearch &search, const QString &target) {
+// Looks through a part of a table, while others do so with the next ones.
+struct PartSearch {
+    QString file;
+    const TableSearch *search;
+    ReadableText text;
+
+    using result_type = Hits;
+    Hits operator()(const std::pair<qint64, qint64> &rows) const {
+        QString sql = QString("select %1, %2").arg(search->key, search->shown);
+        for (const QString &column : search->plain + search->html) sql += ", cast(" + column + " as blob)";
+        sql += QString(" from %1 where rowid between :first and :last").arg(search->table);
+        Hits hits;
+        const auto look = [&](const QSqlQuery &row) {
+            const int before = 4, count = search->plain.size() + search->html.size();
+            for (int i = 0; i < count; ++i) {
+                const auto form = i < search->plain.size() ? ReadableText::Plain : ReadableText::Html;
+                if (row.isNull(before + i) || !text.isIn(row.value(before + i).toByteArray(), form)) continue;
+                hits.all << Hit{row.value(0).toInt(), row.value(1), row.value(2).toString(), row.value(3).toString()};
+                return;
+            }
+        };
+        try {
+            Database(file).each(sql, {{"first", rows.first}, {"last", rows.second}}, look);
+        } catch (const Failure &failure) {
+            hits.failure = failure.html;
+        }
+        return hits;
+    }
+};
+
+void showHits(KavettaM &w, const TableSearch &search, const QFuture<Hits> &found) {
     Database db(w.DBName);
     QHash<QString, QString> names;  // of senders
     for (const Row &row : db.rows("select mcMailAddress, mcNickName from MailContacts"))
         names[row[0].toString()] = row[1].toString();
-
+    w.KVGui.lstSearchFor->clear();
     addHeading(w, search.heading);
-    const QStringMatcher matcher(target, Qt::CaseInsensitive);
     QVariant latestSender;
-    db.each(search.sql, {}, [&](const QSqlQuery &row) {
-        const auto matches = [&](int column) {
-            const QVariant value = row.value(column);
-            return !value.isNull() && matcher.indexIn(value.toString()) >= 0;
-        };
-        int column = 4;
-        const int columns = row.record().count();
-        while (column < columns && !matches(column)) ++column;
-        if (column == columns) return;
+    QString failure;
+    for (const Hits &hits : found) {
+        if (!hits.failure.isEmpty()) failure = hits.failure;
+        for (Hit hit : hits.all) {
+            // Hits in a row of the same one stand below its name.
+            if (!hit.sender.isNull() && hit.sender != latestSender)
+                addResult(w, "\n   From " + names.value(hit.sender.toString(), hit.sender.toString()), hit.DBID,
+                          search.type, true);
+            latestSender = hit.sender;
+            if (search.lowerCase) hit.first = hit.first.toLower(), hit.second = hit.second.toLower();
+            addResult(w, search.before + hit.first + search.between + hit.second, hit.DBID, search.type);
+        }
+    }
+    if (!failure.isEmpty()) throw Failure(failure, Failure::Html);
+    tellEnd(w, false);
+}
 
-        const int DBID = row.value(0).toInt();
-        const QVariant sender = row.value(1);  // hits in a row of the same one stand below its name
-        if (!sender.isNull() && sender != latestSender)
-            addResult(w, "\n   From " + names.value(sender.toString(), sender.toString()), DBID, search.type, true);
-        latestSender = sender;
-        QString first = row.value(2).toString(), second = row.value(3).toString();
-        if (search.lowerCase) first = first.toLower(), second = second.toLower();
-        addResult(w, search.before + first + search.between + second, DBID, search.type);
-    });
+// The search that goes on while the window is used. The next one ends it, and so does the end of the window.
+class Running : public QFutureWatcher<Hits> {
+public:
+    explicit Running(QObject *parent) : QFutureWatcher<Hits>(parent) { setObjectName("runningSearch"); }
+    ~Running() override {
+        cancel();
+        waitForFinished();
+    }
+};
+
+void searchInTable(KavettaM &w, const TableSearch &search, const QString &target) {
+    QVector<std::pair<qint64, qint64>> parts;
+    const Row ends = Database(w.DBName).row(QString("select min(rowid), max(rowid) from %1").arg(search.table));
+    const qint64 first = ends[0].toLongLong(), last = ends[1].toLongLong(),
+                 size = qMax(qint64(200), (last - first) / 64);
+    for (qint64 row = first; row <= last; row += size) parts.append({row, qMin(last, row + size - 1)});
+
+    auto *running = new Running(w.KVGui.lstSearchFor);
+    const auto finish = [&w, &search, running] {
+        if (running->isCanceled()) return;
+        running->deleteLater();
+        guard(w, [&] { showHits(w, search, running->future()); });
+    };
+    running->setFuture(QtConcurrent::mapped(parts, PartSearch{w.DBName, &search, ReadableText(target)}));
+    const QDeadlineTimer soon(150);  // most searches need less, and then nothing flickers
+    while (!running->future().isFinished() && !soon.hasExpired()) QThread::msleep(2);
+    if (running->future().isFinished()) return finish();
+    addResult(w, "    Searching…", -1, -1);
+    QObject::connect(running, &Running::finished, &w, finish);
 }
 
 }  // namespace
@@ -108,15 +254,10 @@ void KVSearch::SearchFor(KavettaM &w) {
     const QString text = w.KVGui.txtSearchFor->text();
     if (text.isEmpty() || !databaseIsOpen(w)) return;
     const QString target = text.trimmed();
+    delete w.KVGui.lstSearchFor->findChild<QObject *>("runningSearch");
     w.KVGui.lstSearchFor->clear();
     const QString scope = target.contains('@') ? "contacts" : w.KVGui.cbxSearchIn->currentData().toString();
     if (scope == "treeview") searchInTree(w, target);
     for (const TableSearch &search : searches)
         if (scope == search.scope) searchInTable(w, search, target);
-    if (w.KVGui.lstSearchFor->count() > 1) return;
-    addResult(w, "    Nothing found.", -1, -1);
-    if (scope != "treeview") return;
-    addResult(w,
-              "\n    Only titles were searched. To search in texts,\n    choose \"Documents\" beside the search field.",
-              -1, -1);
 }

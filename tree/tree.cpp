@@ -38,16 +38,47 @@ QTreeWidgetItem *showNew(KavettaM &w, const Object &object, const QString &IconF
     return item;
 }
 
+static QTreeWidgetItem *newItem(KavettaM &w, const TreeRow &row) {
+    auto *item = new TreeItem(*w.KVGui.tvKavetta, row.id, row.type, row.name);
+    item->setFlags(objectFlags);
+    return item;
+}
+
 void showNew(KavettaM &w, const QVector<TreeRow> &rows) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
-    const auto top = KVTree::itemsFor(rows, [&](const TreeRow &row) {
-        auto *item = new TreeItem(tree, row.id, row.type, row.name);
-        item->setFlags(objectFlags);
-        return item;
-    });
+    const auto top = KVTree::itemsFor(rows, [&](const TreeRow &row) { return newItem(w, row); });
     QTreeWidgetItem *parent = KVTree::TreeViewNodeSearchByID(w, Root::New);
     (parent ? parent : tree.invisibleRootItem())->addChildren(top);
     if (!top.isEmpty()) tree.goTo(top.first());
+}
+
+bool KVTree::isFolder(const QTreeWidgetItem *item) {
+    if (isRoot(itemId(item)) || itemType(item) < 0) return true;
+    if (kindOf(itemType(item)).table != kindOf(Entry::Document).table) return false;
+    const auto picture = [](const QIcon &icon) {
+        return icon.pixmap(22, 22).toImage().convertToFormat(QImage::Format_ARGB32_Premultiplied);
+    };
+    return picture(item->icon(0)) == picture(icon("_folder.png"));
+}
+
+// Pages that hold others serve as folders too. Files are a part of them.
+static bool holdsNew(const QTreeWidgetItem *item) {
+    if (KVTree::isFolder(item) || !item->parent()) return true;
+    if (kindOf(itemType(item)).table != kindOf(Entry::Document).table) return false;
+    for (int i = 0; i < item->childCount(); ++i)
+        if (kindOf(itemType(item->child(i))).table != kindOf(Entry::AnyFile).table) return true;
+    return false;
+}
+
+int placeForNew(KavettaM &w, int otherwise) {
+    const ObjectTree &tree = *w.KVGui.tvKavetta;
+    const QTreeWidgetItem *item = tree.currentItem();
+    if (!item) return otherwise;
+    if (tree.isChosen() || holdsNew(item)) return itemId(item);
+    // Beside an attachment would be below its mail.
+    const auto isFile = [](const QTreeWidgetItem *item) { return !kindOf(itemType(item)).data.isEmpty(); };
+    while (isFile(item) && !holdsNew(item->parent())) item = item->parent();
+    return itemId(item->parent());
 }
 
 int AddFileToTree(KavettaM &w, int parent, const QString &name, const QByteArray &data, const QString &IconFile) {
@@ -76,7 +107,9 @@ static void show(KavettaM &w, const QVector<TreeRow> &rows) {
 void DB::ReadInTreeWidget(KavettaM &w) {
     if (w.RecvMailStatTimer.isActive()) return;
     Database db(w.DBName);
-    show(w, readTree(db));
+    const QVector<TreeRow> rows = readTree(db);
+    show(w, rows);
+    w.StoredTree = rows;
     w.TreeReadFrom = w.DBName;
     w.KVGui.tvKavetta->isChanged = false;
 }
@@ -86,9 +119,9 @@ void KVTree::SaveTreeWidget(KavettaM &w) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
     tree.collapseAll();
     Database db(w.DBName);
-    db.transaction([&] {
-        if (tree.isChanged) writeTree(db, TravelDownRootTree(tree));
+    w.StoredTree = db.transaction([&] {
         if (db.hasTable("TreeviewLog")) db.run("delete from TreeviewLog");
+        return tree.isChanged ? writeTree(db, TravelDownRootTree(tree), w.StoredTree) : w.StoredTree;
     });
     tree.isChanged = false;
 }
@@ -114,32 +147,61 @@ void KVTree::CheckTreeviewLog(KavettaM &w) {
     message(w, 3042);
 }
 
+// An appointment that its organizer has moved has a new name. One that the user has renamed meanwhile keeps his, which
+// is in the database, too.
+static void takeNewNames(Database &db, const QVector<TreeRow> &stored, const QVector<QTreeWidgetItem *> &shown) {
+    QHash<int, QString> names;
+    for (const TreeRow &row : stored)
+        if (row.type == Entry::TimeItem && !names.contains(row.id)) names[row.id] = row.name;
+    for (QTreeWidgetItem *item : shown) {
+        const QString name = names.take(itemId(item));
+        if (name.isEmpty() || name == item->text(0)) continue;
+        const QString subject =
+            db.value("select timSubject from TIMObj where timID=:id", {{"id", itemId(item)}}).toString();
+        if (name.startsWith(subject) && !item->text(0).startsWith(subject)) item->setText(0, name);
+    }
+}
+
 void KVTree::ReloadAfterMailRun(KavettaM &w) {
+    ObjectTree &tree = *w.KVGui.tvKavetta;
     Database db(w.DBName);
-    QVector<TreeRow> rows = TravelDownRootTree(*w.KVGui.tvKavetta);
+    if (!isStored(db, w.StoredTree)) w.StoredTree = readTree(db);
     QHash<int, int> shown;  // how often: the answers to an invitation have its identifier
-    for (const TreeRow &row : qAsConst(rows)) ++shown[row.id];
+    const QVector<QTreeWidgetItem *> before = tree.items();
+    for (const QTreeWidgetItem *item : before) ++shown[itemId(item)];
     const QSet<int> removed = std::exchange(w.RemovedDuringMailRun, {});
-    QVector<NewTreeRow> received;
-    QVector<int> above;
     QSet<int> known;  // to the mail program, or made meanwhile
     for (const Object &added : std::exchange(w.AddToTreeDelayed, {})) known << added.id;
-    for (const TreeRow &row : readTree(db)) {
-        above.resize(row.level);
-        if (shown[row.id]-- <= 0 && !removed.contains(row.id))
-            received.append({above.isEmpty() ? int(Root::New) : above.last(), row});
-        above << row.id;
+    QVector<TreeRow> received;
+    QVector<int> parents, above;
+    for (const TreeRow &row : qAsConst(w.StoredTree)) {
         known << row.id;
+        above.resize(row.level);
+        if (shown[row.id]-- <= 0 && !removed.contains(row.id)) {
+            parents << (above.isEmpty() ? int(Root::New) : above.last());
+            received << row;
+            received.last().level = 0;  // each is hung into the tree by itself
+        }
+        above << row.id;
     }
-    QSet<int> settled;  // told of mails that could not be received, and now were
-    for (const TreeRow &row : qAsConst(rows))
-        if (row.type == Entry::Email && !known.contains(row.id) &&
-            db.row("select 1 from MailObj where moID=:id", {{"id", row.id}}).isEmpty())
-            settled << row.id;
-    addBelow(rows, received);
-    show(w, rows);
+    const auto items = itemsFor(received, [&](const TreeRow &row) { return newItem(w, row); });
+    for (int i = 0; i < items.size(); ++i) {
+        QTreeWidgetItem *parent = tree.find(parents[i]);
+        if (!parent) parent = tree.find(itemType(items[i]) == Entry::Email ? Root::Contacts : Root::New);
+        (parent ? parent : tree.invisibleRootItem())->addChild(items[i]);
+    }
+    takeNewNames(db, w.StoredTree, before);
+
+    QSet<int> settled;  // told of mails that could not be received and now were, or days that a meeting has left
+    for (const QTreeWidgetItem *item : before) {
+        const bool canGo = itemType(item) == Entry::Email || itemType(item) == Entry::TimeItem;
+        if (canGo && !known.contains(itemId(item)) &&
+            db.row("select 1 from MailObj where moID=:id union select 1 from TIMObj where timID=:id",
+                   {{"id", itemId(item)}})
+                .isEmpty())
+            settled << itemId(item);
+    }
     RemoveTreeItems(w, settled);
-    w.KVGui.tvKavetta->isChanged = true;
 }
 
 QTreeWidgetItem *KVTree::TreeViewNodeSearchByID(KavettaM &w, int DBID) { return w.KVGui.tvKavetta->find(DBID); }
@@ -207,7 +269,7 @@ void KVTree::CollapseParent(KavettaM &w) {
     QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
     if (!item || !item->parent()) return;
     item->parent()->setExpanded(false);
-    w.KVGui.tvKavetta->setCurrentItem(item->parent());
+    w.KVGui.tvKavetta->goTo(item->parent());
 }
 
 void KVTree::CollapseAll(KavettaM &w) { w.KVGui.tvKavetta->collapseAll(); }

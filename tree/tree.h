@@ -2,6 +2,7 @@
 
 #include <QIcon>
 
+#include "core/kinds.h"
 #include "core/objects.h"
 #include "mainwindow/layout/objecttree.h"
 
@@ -15,6 +16,9 @@ QTreeWidgetItem *AddItemToTree(KavettaM &w, QTreeWidgetItem *tvParentNode, int D
 QTreeWidgetItem *showNew(KavettaM &w, const Object &object, const QString &IconFile);
 // The same for many at once, each with what hangs below it, in "New..."
 void showNew(KavettaM &w, const QVector<TreeRow> &rows);
+// Below which a new object goes: the item that the user chose. What is merely open, or was just made, gets it beside
+// itself, unless it is a folder. `otherwise` when there is no current item.
+int placeForNew(KavettaM &w, int otherwise = Root::New);
 // Stores a file that the program has made and hangs it below an item, where it becomes the current one. Its identifier.
 int AddFileToTree(KavettaM &w, int parent, const QString &name, const QByteArray &data, const QString &IconFile);
 
@@ -32,6 +36,8 @@ void ReloadAfterMailRun(KavettaM &w);  // adds what the mail program has hung in
 // Lookups; nullptr when there is none
 QTreeWidgetItem *TreeViewNodeSearchByID(KavettaM &w, int DBID);
 QTreeWidgetItem *TreeViewNodeSearchByText(KavettaM &w, const QString &text);
+
+bool isFolder(const QTreeWidgetItem *item);  // a main folder, or a page that was made as one and looks like it
 
 // Icons, by the names of the files in images/treeview
 QIcon icon(const QString &IconFile);

@@ -108,20 +108,33 @@ QVector<QTreeWidgetItem *> ObjectTree::items() const {
     return all;
 }
 
+static int idOf(const QTreeWidgetItem *item) { return item ? itemId(item) : -1; }
+
 void ObjectTree::goTo(QTreeWidgetItem *item) {
-    if (item != currentItem()) wentTo = item ? itemId(item) : -1;
+    chosen = -1;
     setCurrentItem(item, 0,
                    QItemSelectionModel::ClearAndSelect);  // alone, even while Ctrl is held down for the command
 }
 
-QTreeWidgetItem *ObjectTree::placeForNew() const {
-    QTreeWidgetItem *item = currentItem();
-    return item && item->parent() && itemId(item) == wentTo ? item->parent() : item;
+bool ObjectTree::isChosen() const { return currentItem() && itemId(currentItem()) == chosen; }
+
+ObjectTree::ComesBack::ComesBack(ObjectTree &tree)
+    : tree(tree), current(idOf(tree.currentItem())), chosen(tree.chosen) {}
+
+ObjectTree::ComesBack::~ComesBack() {
+    tree.goTo(tree.find(current));
+    tree.chosen = chosen;
 }
 
 void ObjectTree::mousePressEvent(QMouseEvent *event) {
-    if (itemAt(event->pos())) wentTo = -1;
+    if (const QTreeWidgetItem *item = itemAt(event->pos())) chosen = itemId(item);
     QTreeWidget::mousePressEvent(event);
+}
+
+QModelIndex ObjectTree::moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) {
+    const QModelIndex next = QTreeWidget::moveCursor(action, modifiers);
+    if (const QTreeWidgetItem *item = itemFromIndex(next)) chosen = itemId(item);
+    return next;
 }
 
 void ObjectTree::startDrag(Qt::DropActions supportedActions) {
@@ -145,9 +158,9 @@ void ObjectTree::dragEnterEvent(QDragEnterEvent *event) {
 
 void ObjectTree::dropEvent(QDropEvent *event) {
     event->setDropAction(Qt::MoveAction);  // a copy would be a second item for the same object
-    const int dragged = currentItem() ? itemId(currentItem()) : -1;
+    const int dragged = idOf(currentItem());
     QTreeWidget::dropEvent(event);
-    if (QTreeWidgetItem *item = find(dragged)) setCurrentItem(item);  // in a closed folder it would be gone from sight
+    if (QTreeWidgetItem *item = find(dragged)) goTo(item);  // in a closed folder it would be gone from sight
 }
 
 TreeItem::TreeItem(ObjectTree &tree, int DBID, const QVariant &EntryType, const QString &DisplayName)

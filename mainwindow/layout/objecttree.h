@@ -41,12 +41,23 @@ public:
     QTreeWidgetItem *find(int DBID) const;     // the one made first; nullptr when there is none
     QVector<QTreeWidgetItem *> items() const;  // all, in the order in which they were made
 
-    // Makes an item current that the program has made or opened. The user has not chosen it by that.
+    // Makes an item current that the program has made, opened, saved, found ... The user has not chosen it by that.
     void goTo(QTreeWidgetItem *item);
-    // Below which new objects go: the item that the user chose, or the one that holds what the program went to
-    QTreeWidgetItem *placeForNew() const;
+    bool isChosen() const;  // whether the current item is the one that the user clicked or went to with the arrow keys
+
+    // Brings the user back, at the end of its scope, to where he was in the tree, with what he had chosen there.
+    class ComesBack {
+    public:
+        explicit ComesBack(ObjectTree &tree);
+        ~ComesBack();
+
+    private:
+        ObjectTree &tree;
+        const int current, chosen;
+    };
 
 protected:
+    QModelIndex moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) override;
     void mousePressEvent(QMouseEvent *event) override;
     void startDrag(Qt::DropActions supportedActions) override;
     void dragEnterEvent(QDragEnterEvent *event) override;
@@ -56,7 +67,7 @@ private:
     friend class TreeItem;
     QMultiHash<int, TreeItem *> byId;
     QVector<TreeItem *> made;  // nullptr where an item was deleted
-    int wentTo = -1;           // while it is current, nobody has chosen it
+    int chosen = -1;
 };
 
 // An item of the object tree, which is known there from its making to its deletion.

@@ -22,8 +22,10 @@ struct TimeItem {
     QString timDateSend{};                  // when it was made or saved
     QString timTextBody{}, timHTMLBody{};   // encrypted ones as they are stored
     QString timUID{};                       // by which answers find it
+    QString timTZ{};                        // the Zone::name() of where its days are; empty for wherever the user is
 };
 
+// For an answer to an invitation, that is the invitation.
 std::optional<TimeItem> readTimeItem(Database &db, int DBID, const Zone &zone);
 Object addTimeItem(Database &db, int parent, const TimeItem &item);
 
@@ -32,10 +34,11 @@ Object addTimeItem(Database &db, int parent, const TimeItem &item);
 struct ChangedDays {
     QVector<Object> added, renamed, left;
 };
-// Nothing when the item is no longer in the database. A day that has become something of its own keeps what it got.
+// Nothing when the item is no longer in the database. What was changed on one day alone, its hours among it, stays.
 std::optional<ChangedDays> saveTimeItem(Database &db, TimeItem &item, const Zone &zone);
 
 QString datedName(const QDate &day, const QString &name);  // "2024 Mar 07, Trade fair"
+QString movedName(const QString &name, const QDate &from, const QDate &to);
 
 // The calendar
 struct DayEntry {
@@ -44,4 +47,5 @@ struct DayEntry {
     QTime starts, ends;
 };
 QVector<DayEntry> timeItemsOf(Database &db, const QDate &day, const Zone &zone);
-QSet<QDate> daysWithItems(Database &db, int year, int month);  // also those around it, of items that reach into it
+// Also those around the month, of items that reach into it
+QSet<QDate> daysWithItems(Database &db, int year, int month, const Zone &zone);

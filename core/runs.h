@@ -1,0 +1,20 @@
+#pragma once
+
+#include <QString>
+#include <QVector>
+
+// Every run of the program has a temporary folder. A file in it stays locked until the run has ended, in whatever way,
+// and tells the other runs which database is open there.
+struct Run {
+    QString folder;    // with its closing separator
+    QString database;  // empty for none
+    int DBID = 0;      // the database's own number, which it keeps when it is renamed
+    bool lives = false;
+};
+
+void beginRun(const QString &folder);
+QString folderOfThisRun();
+void endRun();
+void tellDatabase(const QString &database, int DBID);  // that this run has open
+QVector<Run> otherRuns();                              // of this user on this computer
+void removeFolderOfRun(const QString &folder);

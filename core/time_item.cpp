@@ -1,0 +1,315 @@
+#include "core/time_item.h"
+
+#include <QLocale>
+#include <QRegularExpression>
+#include <QSqlQuery>
+
+#include "core/ids.h"
+#include "core/kinds.h"
+#include "core/zone.h"
+
+namespace {
+
+// Longer items stand in the tree once, and in the calendar on their first and on their last day.
+const int mostDays = 366;
+
+QString dateText(const QDate &day) { return QLocale::c().toString(day, "yyyyMMdd"); }
+QDate dateOf(const QString &stored) { return QDate::fromString(stored.left(8), "yyyyMMdd"); }
+
+const QTime morning(0, 0), midnight(23, 59);
+
+struct Hours {
+    QTime from, to;
+    bool operator==(const Hours &other) const { return from == other.from && to == other.to; }
+};
+
+struct Times {
+    QDateTime starts, ends;
+    bool isLocal = false;  // the same on the clock wherever the user is
+
+    QDate first() const { return starts.date(); }
+    QDate last() const {
+        const bool endsAtMidnight = ends.time() == morning && starts < ends;
+        return qMax(first(), ends.date().addDays(endsAtMidnight ? -1 : 0));
+    }
+    bool covers(const QDate &day) const {
+        return first().daysTo(last()) > mostDays ? day == first() || day == last() : first() <= day && day <= last();
+    }
+    // A fair is open at the same hours every day. What ends earlier in the day than it started goes on at night.
+    Hours hoursOn(const QDate &day) const {
+        if (first() == last() || starts.time() < ends.time()) return {starts.time(), ends.time()};
+        const bool oneNight = first().addDays(1) == last();
+        return {day > first() ? morning : starts.time(), day == last() || oneNight ? ends.time() : midnight};
+    }
+    Times in(const Zone &zone) const { return {zone.local(starts), zone.local(ends)}; }
+};
+
+// Stored times are UTC, on a day of the zone that is kept with them. Those of new items, of whole days and of some
+// invitations are the user's own, wherever he is.
+Times timesOf(const QSqlQuery &row, const Zone &zone) {
+    const auto text = [&row](const char *column) { return row.value(column).toString(); };
+    const QString startTime = text("timStartTime"), endTime = text("timEndTime"), timTZ = text("timTZ");
+    const bool allDay = startTime.startsWith("000000") && endTime.startsWith("235959");
+    const bool isLocal = allDay || timTZ == "NonCUTBased" || timTZ == "_none_";
+    const Zone home = zone.named(timTZ);
+    const auto read = [&](const QDate &day, QString stored) {
+        const QTime time = QTime::fromString(stored.remove(':').left(4), "HHmm");
+        return isLocal ? zone.at(day, time) : zone.local(home.fromStored(day, time));
+    };
+    const QDate first = dateOf(text("timStartDate")), last = dateOf(text("timEndDate"));
+    return {read(first, startTime), read(last.isValid() ? last : first, endTime), isLocal};
+}
+
+Values dayColumns(const Times &times) {
+    const QDate first = times.first();
+    return {{"timYear", first.year()},
+            {"timMonth", first.month()},
+            {"timDay", first.day()},
+            {"timStartDate", dateText(first)},
+            {"timEndDate", dateText(qMax(first, times.ends.date()))}};
+}
+
+QString timeText(const QTime &time) { return QLocale::c().toString(time, "HHmm"); }
+
+Values timeColumns(const Times &times, const Zone &zone) {
+    const bool allDay = times.starts.time() == morning && times.ends.time() == midnight;
+    return dayColumns(times) + Values{{"timStartTime", allDay ? "000000" : timeText(times.starts.toUTC().time())},
+                                      {"timEndTime", allDay ? "235959" : timeText(times.ends.toUTC().time())},
+                                      {"timTZ", zone.name()}};
+}
+
+QString nameOf(const QString &subject) {
+    const int comma = subject.indexOf(',');
+    return comma > 0 ? subject.mid(comma + 1).trimmed() : subject;
+}
+
+// What the rows of all days have in common
+Values sharedColumns(const TimeItem &item) {
+    return {{"timEntryType", item.timEntryType}, {"timStatus", item.timStatus},     {"timLocation", item.timLocation},
+            {"timOrganizer", item.timOrganizer}, {"timToList", item.timToList},     {"timSendByID", item.timSendByID},
+            {"timDateSend", item.timDateSend},   {"timTextBody", item.timTextBody}, {"timHTMLBody", item.timHTMLBody}};
+}
+
+// What every new row holds, and nobody has a use for yet
+const Values unused = {{"timFormat", "ical"},          {"timCurrency", "_none_"},      {"timVAT", "_none_"},
+                       {"timAttachmentIDs", "_none_"}, {"timBodyFormat", "emailhtml"}, {"timData", "_none_"}};
+
+void update(Database &db, int DBID, const Values &columns) {
+    QStringList assignments;
+    for (const auto &column : columns) assignments << column.first + "=:" + column.first;
+    db.run("update TIMObj set " + assignments.join(", ") + " where timID=:timID", columns + Values{{"timID", DBID}});
+}
+
+// One of the further days of an item
+struct Day {
+    TimeItem item;
+    Times times;  // as the clock shows them where they were entered
+    bool hasOwnHours, hasOwnText, isOwn;
+};
+
+QVector<Day> furtherDays(Database &db, const TimeItem &item, const Times &times, const Zone &zone) {
+    QVector<Day> days;
+    for (const Row &row : db.rows("select timID from TIMObj where timProjectID=:item and timID<>:item and "
+                                  "timType=:type order by timStartDate, timID",
+                                  {{"item", item.timID}, {"type", Entry::TimeItem}})) {
+        const auto day = readTimeItem(db, row[0].toInt(), zone);
+        if (!day || day->timID == item.timID) continue;
+        const Times hours = Times{day->starts, day->ends}.in(zone.named(day->timTZ));
+        // Earlier versions gave every day the first one's hours in UTC, and knew no places.
+        const auto utc = [](const TimeItem &of) { return Hours{of.starts.toUTC().time(), of.ends.toUTC().time()}; };
+        const bool isOld = day->timTZ.count(',') == 1 && utc(*day) == utc(item);
+        const bool hasOwnHours = !isOld && !(hours.hoursOn(hours.first()) == times.hoursOn(hours.first()));
+        const bool hasOwnText = day->timHTMLBody != item.timHTMLBody;
+        days << Day{*day, hours, hasOwnHours, hasOwnText,
+                    hasOwnHours || hasOwnText || day->timLocation != item.timLocation};
+    }
+    return days;
+}
+
+// What the user has changed on that day alone stays.
+Values changesOf(const Day &day, const TimeItem &before, const TimeItem &item) {
+    const Values here = sharedColumns(day.item), old = sharedColumns(before), now = sharedColumns(item);
+    Values changes;
+    for (int i = 0; i < now.size(); ++i)
+        if (here[i] == old[i] && !(day.hasOwnText && now[i].first.endsWith("Body"))) changes << now[i];
+    return changes;
+}
+
+}  // namespace
+
+QString datedName(const QDate &day, const QString &name) {
+    return QLocale::c().toString(day, "yyyy MMM dd") + ", " + name;
+}
+
+QString movedName(const QString &name, const QDate &from, const QDate &to) {
+    if (from == to) return name;
+    for (const char *form : {"yyyy MMM dd, ", "yyyy MMM d, "}) {  // the second one is that of invitations
+        const QString day = QLocale::c().toString(from, form);
+        if (name.startsWith(day)) return datedName(to, name.mid(day.size()));
+    }
+    return name;
+}
+
+std::optional<TimeItem> readTimeItem(Database &db, int DBID, const Zone &zone) {
+    if (isRoot(DBID)) return {};
+    std::optional<TimeItem> found;
+    db.each(
+        "select * from TIMObj where timID=coalesce((select invitation.timID from TIMObj as answer join TIMObj as "
+        "invitation on invitation.timID=answer.timBelongsToID where answer.timID=:DBID and answer.timStartDate=''), "
+        ":DBID)",
+        {{"DBID", DBID}}, [&](const QSqlQuery &row) {
+            const auto text = [&row](const char *column) { return row.value(column).toString(); };
+            TimeItem &item = found.emplace();
+            item.timID = row.value("timID").toInt();
+            if (!text("timEntryType").isEmpty() && !text("timStatus").isEmpty()) {
+                item.timEntryType = text("timEntryType");
+                item.timStatus = text("timStatus");
+            }
+            item.timSubject = text("timSubject");
+            item.timLocation = text("timLocation");
+            // Some were stored as a list of one: "['ann@x.org',]"
+            item.timOrganizer = text("timOrganizer").remove(',').remove(QRegularExpression("^[\\[\\]']+|[\\[\\]']+$"));
+            item.timSendByID = text("timSendByID");
+            item.timReceivedByID = text("timReceivedByID");
+            item.timToList = text("timToList");
+            item.timDateSend = text("timDateSend");
+            item.timTextBody = text("timTextBody");
+            item.timHTMLBody = text("timHTMLBody");
+            item.timUID = text("timUID");
+            const Times times = timesOf(row, zone);
+            item.starts = times.starts;
+            item.ends = times.ends;
+            if (!times.isLocal) item.timTZ = text("timTZ");
+        });
+    return found;
+}
+
+Object addTimeItem(Database &db, int parent, const TimeItem &item) {
+    return db.transaction([&] {
+        const int id = SetIDToUse(db);
+        const QString name = nameOf(item.timSubject);
+        return addObject(db, parent, Entry::TimeItem, item.timSubject,
+                         sharedColumns(item) + dayColumns({item.starts, item.ends}) + unused +
+                             Values{{"timID", id},
+                                    {"timBelongsToID", Root::TimeItems},
+                                    {"timProjectID", id},
+                                    {"timProjectName", name},
+                                    {"timDependsOn", id},
+                                    {"timTZ", "_none_"},
+                                    {"timStartTime", timeText(item.starts.time())},
+                                    {"timEndTime", timeText(item.ends.time())},
+                                    {"timDateReceived", item.timDateSend},
+                                    {"timReceivedByID", item.timReceivedByID},
+                                    {"timUID", item.timUID}});
+    });
+}
+
+std::optional<ChangedDays> saveTimeItem(Database &db, TimeItem &item, const Zone &zone) {
+    return db.transaction([&]() -> std::optional<ChangedDays> {
+        const auto before = readTimeItem(db, item.timID, zone);
+        if (!before) return {};
+        // Whoever changes only the words on a journey leaves the days as they are at home.
+        const bool isMoved = item.starts != before->starts || item.ends != before->ends;
+        const Zone home = zone.named(before->timTZ), place = isMoved ? zone : home;
+        const Times old = Times{before->starts, before->ends}.in(home), times = Times{item.starts, item.ends}.in(place);
+        const QDate first = times.first(), last = times.last();
+        item.timSubject = movedName(item.timSubject, old.first(), first);
+        update(db, item.timID,
+               sharedColumns(item) + timeColumns(times, place) +
+                   Values{{"timType", Entry::TimeItem}, {"timSubject", item.timSubject}});
+
+        // The further days that are there already, and those that the item has left
+        ChangedDays changed;
+        const QString oldName = nameOf(before->timSubject), name = nameOf(item.timSubject);
+        QMap<QDate, Day> there;
+        QVector<Day> left;
+        const QDate lastRow = first.daysTo(last) <= mostDays ? last : first;
+        for (const Day &day : furtherDays(db, *before, old, zone)) {
+            const QDate date = day.times.first();
+            if (date > first && date <= lastRow && !there.contains(date))
+                there[date] = day;
+            else
+                left << day;
+        }
+        int owner = item.timID;
+        for (QDate date = first.addDays(1); date <= lastRow; date = date.addDays(1)) {
+            const QString subject = datedName(date, name);
+            const auto onDay = [&date](const Hours &hours, const Zone &zone) {
+                return timeColumns({zone.at(date, hours.from), zone.at(date, hours.to)}, zone);
+            };
+            if (!there.contains(date) && !left.isEmpty()) there[date] = left.takeFirst();
+            if (!there.contains(date)) {
+                const Object added = addObject(db, item.timID, Entry::TimeItem, subject,
+                                               sharedColumns(item) + onDay(times.hoursOn(date), place) + unused +
+                                                   Values{{"timBelongsToID", owner},
+                                                          {"timProjectID", item.timID},
+                                                          {"timProjectName", item.timSubject},
+                                                          {"timDependsOn", item.timID},
+                                                          {"timDateReceived", item.timDateSend},
+                                                          {"timReceivedByID", item.timSendByID},
+                                                          {"timUID", before->timUID}});
+                changed.added << added;
+                owner = added.id;
+                continue;
+            }
+            const Day day = there[date];
+            const int timID = day.item.timID;
+            Values columns = changesOf(day, *before, item);
+            columns += day.hasOwnHours
+                           ? onDay({day.times.starts.time(), day.times.ends.time()}, zone.named(day.item.timTZ))
+                           : onDay(times.hoursOn(date), place);
+            if (day.item.timSubject == datedName(day.times.first(), oldName) && day.item.timSubject != subject) {
+                columns << std::pair(QString("timSubject"), QVariant(subject));
+                changed.renamed << Object{timID, item.timID, Entry::TimeItem, subject};
+            }
+            update(db, timID, columns);
+            owner = timID;
+        }
+        for (const Day &day : left)
+            if (!day.isOwn) changed.left << Object{day.item.timID, item.timID, Entry::TimeItem, day.item.timSubject};
+        return changed;
+    });
+}
+
+QVector<DayEntry> timeItemsOf(Database &db, const QDate &day, const Zone &zone) {
+    struct Found {
+        DayEntry entry;
+        int item;  // that it is a further day of, or its own
+        bool isFirstDay;
+    };
+    QVector<Found> found;
+    QSet<int> withRow;  // items that have a row of their own for this day
+    // Where the items were entered, it can have been the day before or after.
+    db.each(
+        "select * from TIMObj where substr(timStartDate, 1, 8)<=:to and "
+        "max(substr(timStartDate, 1, 8), substr(timEndDate, 1, 8))>=:from order by rowid",
+        {{"from", dateText(day.addDays(-1))}, {"to", dateText(day.addDays(1))}}, [&](const QSqlQuery &row) {
+            const Times times = timesOf(row, zone);
+            if (!times.starts.isValid() || !times.covers(day)) return;
+            const Hours hours = times.hoursOn(day);
+            const int id = row.value("timID").toInt(), item = row.value("timProjectID").toInt();
+            found << Found{{id, row.value("timSubject").toString(), hours.from, hours.to}, item, day == times.first()};
+            if (id != item) withRow << item;
+        });
+    QVector<DayEntry> entries;
+    for (const Found &each : found)
+        if (each.isFirstDay || each.entry.timID != each.item || !withRow.contains(each.item)) entries << each.entry;
+    return entries;
+}
+
+QSet<QDate> daysWithItems(Database &db, int year, int month, const Zone &zone) {
+    // More than two weeks around the month, nobody sees.
+    const QDate from = QDate(year, month, 1).addDays(-14), to = from.addDays(14 + 31 + 14);
+    QSet<QDate> days;
+    db.each(
+        "select distinct timStartDate, timStartTime, timEndDate, timEndTime, timTZ from TIMObj "
+        "where substr(timStartDate, 1, 8)<=:to and "
+        "max(substr(timStartDate, 1, 8), substr(timEndDate, 1, 8))>=:from",
+        {{"from", dateText(from)}, {"to", dateText(to)}}, [&](const QSqlQuery &row) {
+            const Times times = timesOf(row, zone);
+            if (!times.starts.isValid()) return;
+            for (QDate day = qMax(times.first(), from); day <= qMin(times.last(), to); day = day.addDays(1))
+                if (times.covers(day)) days << day;
+        });
+    return days;
+}

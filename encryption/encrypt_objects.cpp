@@ -1,0 +1,171 @@
+// Objects as a whole, and the user's commands for them
+#include <QTextDocument>
+
+#include "core/database.h"
+#include "core/kinds.h"
+#include "core/schema.h"
+#include "encryption/encryption.h"
+#include "lang/texts.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/long_work.h"
+#include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
+
+namespace {
+
+// An email without a page of its own is shown from its text, which would be lost with the page encrypted alone.
+QString mailPage(Database &db, int DBID, const QString &html) {
+    const int shortestPage = 26;
+    const QString text = db.value("select moTextBody from MailObj where moID=:DBID", {{"DBID", DBID}}).toString();
+    if (html.size() >= shortestPage || text.trimmed().isEmpty()) return html;
+    return "<html><body>" + Qt::convertFromPlainText(text, Qt::WhiteSpaceNormal) + "</body></html>";
+}
+
+// The plain values of one row, all or none of them
+void encryptRow(Database &db, const Kind &kind, int DBID, const QString &password) {
+    const QString from = QString(" from %1 where %2=:DBID limit 1").arg(kind.table, kind.key);
+    const Row row = db.row("select " + kind.encrypted.join(", ") + from, {{"DBID", DBID}});
+    Values values;
+    for (int i = 0; i < row.size(); ++i) {
+        const QByteArray plain = row[i].toByteArray();
+        const QString &column = kind.encrypted[i];
+        if (Encrypt::isEncrypted(plain)) continue;
+        if (column != kind.html) {
+            values << std::pair(column, QVariant(Encrypt::EncryptData(plain, password)));
+            continue;
+        }
+        const bool isMail = kind.table == "MailObj";
+        const QString html = QString::fromUtf8(plain);
+        values << std::pair(column, QVariant(Encrypt::EncryptText(isMail ? mailPage(db, DBID, html) : html, password)));
+        if (isMail) values << std::pair(QString("moTextBody"), values.last().second);
+    }
+    if (values.isEmpty()) return;
+    db.transaction([&] {
+        for (const auto &[column, value] : values)
+            db.run(QString("update %1 set %2=cast(:value as text) where %3=:DBID").arg(kind.table, column, kind.key),
+                   {{"value", value}, {"DBID", DBID}});
+    });
+}
+
+// Where an encrypted value lies, and what the user calls its object
+struct Closed {
+    QString table, column;
+    qint64 row;
+    QString name;
+};
+
+QVector<Closed> closedIn(Database &db, const Kind &kind, const QString &where = "1", const Values &values = {}) {
+    QVector<Closed> found;
+    const QString sql = "select rowid, %4 from %1 where cast(substr(%2, 1, 11) as text) = '<encrypted>' and %3";
+    for (const Row &row : db.rows("select name from pragma_table_info(:table) where lower(type) in ('text', 'blob')",
+                                  {{"table", kind.table}})) {
+        const QString column = row[0].toString();
+        for (const Row &value : db.rows(sql.arg(kind.table, column, where, kind.names.value(0, "''")), values))
+            found << Closed{kind.table, column, value[0].toLongLong(), value[1].toString()};
+    }
+    return found;
+}
+
+void changePasswords(KavettaM &w, Database &db, const QVector<Closed> &values, const QString &password) {
+    if (values.isEmpty()) return;
+    LongWork work(w);
+    QByteArray before, after;  // the next value is often the same: an email has its text twice
+    for (int i = 0; i < values.size(); ++i) {
+        work.show(double(i) / values.size());
+        const Closed &value = values[i];
+        const QByteArray stored =
+            db.value(QString("select %1 from %2 where rowid=:row").arg(value.column, value.table), {{"row", value.row}})
+                .toByteArray();
+        if (stored != before) {
+            const auto changed = Encrypt::changePassword(w, stored, password);
+            if (!changed) throw Failure(GetMsgHTML(3554).replace("_Title_", value.name.toHtmlEscaped()), Failure::Html);
+            before = stored;
+            after = *changed;
+        }
+        if (after != stored)
+            db.run(QString("update %1 set %2=cast(:value as text) where rowid=:row").arg(value.table, value.column),
+                   {{"value", after}, {"row", value.row}});
+    }
+}
+
+}  // namespace
+
+bool Encrypt::EncryptTreeItem(KavettaM &w, int DBID, int IDType, const QString &password) {
+    const Kind &kind = kindOf(IDType), &files = kindOf(Entry::AnyFile), &tracks = kindOf(Entry::Track);
+    if (IDType == Entry::DatabaseFile || kind.encrypted.isEmpty()) return true;
+    Database db(w.DBName);
+    bool all = true;
+    const auto encryptIt = [&](const Kind &kind, int DBID) {
+        try {
+            encryptRow(db, kind, DBID, password);
+        } catch (const Failure &) {  // the row is as it was; the next ones may be luckier
+            all = false;
+        }
+    };
+    const auto encryptOwned = [&](const Kind &owned) {
+        const QString sql = QString("select %1 from %2 where %3=:DBID").arg(owned.key, owned.table, owned.owner);
+        for (const Row &row : db.rows(sql, {{"DBID", DBID}})) encryptIt(owned, row[0].toInt());
+    };
+    encryptIt(kind, DBID);
+    if (&kind != &files) encryptOwned(files);
+    if (IDType == Entry::Email) encryptOwned(tracks);  // which are sent like its files
+    return all;
+}
+
+void Encrypt::EncryptForOthers(KavettaM &w, int moID) {
+    const Values mail = {{"moID", moID}};
+    Database db(w.DBName);
+    changePasswords(w, db,
+                    closedIn(db, kindOf(Entry::Email), "moID=:moID", mail) +
+                        closedIn(db, kindOf(Entry::AnyFile), "binBelongsToID=:moID", mail) +
+                        closedIn(db, kindOf(Entry::Track), "toBelongsToID=:moID", mail),
+                    w.PasswdPublic);
+}
+
+void Encrypt::EncryptForOthers(KavettaM &w, const QString &package, const QString &password) {
+    Database db(package);
+    QVector<Closed> values;
+    for (const Kind &kind : allKinds()) values += closedIn(db, kind);
+    changePasswords(w, db, values, password);
+}
+
+void KVObject::EncryptObj(KavettaM &w, bool ForSharing) {
+    if (!databaseIsOpen(w)) return;
+    for (const QString &password : {w.PasswdPrivate, w.PasswdPublic})
+        if (password == "PasswdDidNotMatch") return message(w, 3053);
+    const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
+    if (!item) return;
+    if (itemId(item) >= 0 && itemId(item) <= 1000) return message(w, 3022);  // 1000 is the introduction
+
+    QVector<Object> entries = KVTree::TraverseTreeItem(item);
+    entries << objectOf(item);
+    QSet<int> rewritten;
+    for (const Object &entry : qAsConst(entries)) rewritten << entry.id;
+    if (!letGo(w, rewritten, 3026)) return;  // their next save would undo it
+
+    bool all = true;
+    {
+        const PausedTimers pause(w);
+        const BusyCursor busy;
+        for (const Object &entry : entries)
+            all &= Encrypt::EncryptTreeItem(w, entry.id, entry.type, ForSharing ? w.PasswdPublic : w.PasswdPrivate);
+    }
+    w.KVGui.lstSearchFor->clear();  // it shows texts of before
+    message(w, all ? 3025 : 3023);
+}
+
+void KavettaM::on_actionEncryptForPersonalUse_triggered(bool) { KVObject::EncryptObj(*this, false); }
+
+void KavettaM::on_actionEncryptForSharing_triggered(bool) { KVObject::EncryptObj(*this, true); }
+
+void KavettaM::on_btnKVSaveEncryptionPasswords_clicked(bool) {
+    if (!databaseIsOpen(*this)) return;
+    const QString own = KVGui.txtPasswdPrivate->text().trimmed(), shared = KVGui.txtPasswdPublic->text().trimmed();
+    if (own.isEmpty() || shared.isEmpty()) return messageHtml(*this, GetMsgText(2980));
+    Database db(DBName);
+    saveSettings(db, "KVEncryption",
+                 {{"PasswdPrivate", passwordVerifier(own)}, {"PasswdPublic", passwordVerifier(shared)}});
+    PasswdPrivate = own;
+    PasswdPublic = shared;
+    messageHtml(*this, GetMsgText(2979));
+}

@@ -1,0 +1,180 @@
+// What received invitations, their changes and the answers to them do to the user's appointments
+#include <QRegularExpression>
+#include <QTextDocument>
+
+#include "core/html.h"
+#include "core/ical.h"
+#include "core/kinds.h"
+#include "core/references.h"
+#include "core/time_item.h"
+#include "core/zone.h"
+#include "mail/contacts.h"
+#include "mail/received.h"
+
+namespace {
+
+const QString cancelled = "Cancelled: ";
+
+// Kavetta's own invitations begin with their day, and the item gets that of this user's clock.
+QString withoutDay(QString name) {
+    static const QRegularExpression day("^\\d{4} [A-Z][a-z]{2} \\d{1,2}, (?=.)");
+    return name.remove(day);
+}
+
+// Some programs write HTML there. A click in it opens no file, and an answer to it sends none of the user's pictures.
+QString htmlOf(const QString &description) {
+    if (!Qt::mightBeRichText(description)) return Qt::convertFromPlainText(description, Qt::WhiteSpaceNormal);
+    return keepReferences(Received::ApplyFontReplacement(tamed(description, Pictures::Enclosed), {}), {});
+}
+
+// An organizer counts the changes. Not everybody does, so their time decides as well.
+bool isOlder(const CalendarEvent &event, const CalendarEvent &known) {
+    if (event.sequence != known.sequence) return event.sequence < known.sequence;
+    return event.stamp.isValid() && known.stamp.isValid() && event.stamp < known.stamp;
+}
+
+// What the organizer has changed. All else stays as the user has it.
+void follow(TimeItem &item, const CalendarEvent &event, const CalendarEvent &known) {
+    if (event.start != known.start || event.end != known.end) {
+        item.starts = event.start;
+        item.ends = event.end;
+        item.timStatus = "Pending";  // who could come then may not be able to now
+    }
+    if (event.location != known.location) item.timLocation = event.location;
+    if (!known.summary.isEmpty() && !event.summary.isEmpty())
+        item.timSubject.replace(withoutDay(known.summary), withoutDay(event.summary));
+    if (event.description != known.description && wordsOf(item.timHTMLBody) == wordsOf(htmlOf(known.description))) {
+        item.timTextBody = event.description;
+        item.timHTMLBody = htmlOf(event.description);
+    }
+}
+
+}  // namespace
+
+void Received::Inbox::storeCalendar(const Mail &mail, int contact, const QString &toList) {
+    const Message &message = mail.message;
+    const QString name = readContact(db, contact)->NickName, sender = message.sender.address.toLower();
+    const Zone zone = Zone::of(db);
+    CalendarEvent event;
+    try {
+        event = readCalendar(message.calendar, zone);
+    } catch (const Failure &) {
+        add(Root::TimeItems, -1, Entry::TimeItem, "ERROR in meeting/invitation from " + name);
+        return;
+    }
+    if (event.organizer.isEmpty() && event.method != CalendarEvent::Reply) event.organizer = sender;
+
+    if (event.method == CalendarEvent::Reply) {
+        const QString answer = answerOf(event, sender);
+        const int invitation = db.value(
+                                     "select timID from TIMObj where timUID = :UID and timUID <> ''"
+                                     " order by timProjectID <> timID, timID limit 1",
+                                     {{"UID", event.UID}})
+                                   .toInt();
+        const bool isKnown = items.contains(invitation);
+        if (isKnown && answer == "ACCEPTED") storeAnswer(invitation, "Accepted by " + name, sender);
+        if (isKnown && answer == "DECLINED") storeAnswer(invitation, "Declined by " + name, sender);
+        if (isKnown || answer != "DECLINED" || !event.start.isValid()) return;
+    } else if (changeMeeting(event, message.calendar, sender, contact) || event.method == CalendarEvent::Cancel) {
+        return;
+    }
+
+    const StoredTimes times = storedTimes(event, zone);
+    const QString summary = withoutDay(event.summary.trimmed().isEmpty() ? mail.subject : event.summary);
+    const QString organizer = event.organizer.isEmpty() ? sender : event.organizer;
+    const QString timSubject = QLocale::c().toString(event.start.date(), "yyyy MMM d") + ", " + summary;
+    const QDateTime sent = message.date.isValid() ? message.date : QDateTime::currentDateTime();
+    const int id = newID();
+    db.insert("TIMObj", {{"timID", id},
+                         {"timType", Entry::TimeItem},
+                         {"timBelongsToID", contact},
+                         {"timEntryType", "MeetingRequest"},
+                         {"timFormat", "ical"},
+                         {"timProjectID", id},
+                         {"timProjectName", summary},
+                         {"timDependsOn", id},
+                         {"timStatus", "Pending"},
+                         {"timYear", times.timYear},
+                         {"timMonth", times.timMonth},
+                         {"timDay", times.timDay},
+                         {"timStartDate", times.timStartDate},
+                         {"timEndDate", times.timEndDate},
+                         {"timLocation", event.location},
+                         {"timTZ", times.timTZ},
+                         {"timStartTime", times.timStartTime},
+                         {"timEndTime", times.timEndTime},
+                         {"timCurrency", "_none_"},
+                         {"timVAT", "_none_"},
+                         {"timOrganizer", organizer},
+                         {"timSubject", timSubject},
+                         {"timDateSend", times.timDateSend.isEmpty() ? calendarTime(sent) : times.timDateSend},
+                         {"timDateReceived", now},
+                         {"timToList", QString(toList).remove(QRegularExpression(";+$"))},
+                         {"timSendByID", sender},
+                         {"timReceivedByID", address},
+                         {"timAttachmentIDs", "_none_"},
+                         {"timBodyFormat", "emailhtml"},
+                         {"timTextBody", event.description},
+                         {"timHTMLBody", htmlOf(event.description)},
+                         {"timUID", event.UID},
+                         {"timData", message.calendar}});
+    add(Root::TimeItems, id, Entry::TimeItem, timSubject + " Requested by " + organizer);
+}
+
+// It stands on no day and leads to the invitation.
+void Received::Inbox::storeAnswer(int invitation, const QString &name, const QString &sender) {
+    const int id = newID();
+    db.insert("TIMObj", {{"timID", id},
+                         {"timType", Entry::TimeItem},
+                         {"timBelongsToID", invitation},
+                         {"timProjectID", id},
+                         {"timSubject", name},
+                         {"timSendByID", sender},
+                         {"timReceivedByID", address}});
+    add(invitation, id, Entry::TimeItem, name);
+}
+
+// True when the event is about a meeting that is there already. It follows its organizer and nobody else.
+bool Received::Inbox::changeMeeting(const CalendarEvent &event, const QString &text, const QString &sender,
+                                    int contact) {
+    if (event.UID.isEmpty()) return false;
+    const Zone zone = Zone::of(db);
+    for (const Row &row : db.rows("select timID, timBelongsToID, timData from TIMObj where timUID = :UID"
+                                  " and timProjectID = timID order by timID",
+                                  {{"UID", event.UID}})) {
+        auto item = readTimeItem(db, row[0].toInt(), zone);
+        const bool isOrganizer = item && item->timOrganizer.toLower() == event.organizer &&
+                                 (sender == event.organizer || contact == row[1].toInt());
+        if (!isOrganizer) continue;
+        CalendarEvent known;
+        try {
+            known = readCalendar(row[2].toString(), zone);
+        } catch (const Failure &) {
+            return true;  // the user's own meeting, to which he has invited himself
+        }
+        if (event.occurrence != known.occurrence) continue;  // one day of a series, or all the others
+        if (isOlder(event, known)) return true;
+
+        const QString before = item->timSubject;
+        item->timSubject.remove(cancelled);
+        if (event.method == CalendarEvent::Cancel)
+            item->timSubject.insert(before.size() - withoutDay(before).size(), cancelled);
+        else
+            follow(*item, event, known);
+        item->timDateSend = storedTimes(event, zone).timDateSend;
+        const auto days = saveTimeItem(db, *item, zone);
+        db.run("update TIMObj set timData = :text where timID = :id", {{"text", text}, {"id", item->timID}});
+        rename(item->timID, before, item->timSubject);
+        for (const Object &day : days->added) add(day.parent, day.id, day.type, day.name, "_tim.png");
+        for (const Object &day : days->renamed) rename(day.id, {}, day.name);
+        for (const Object &day : days->left)
+            if (removeItem(day.id)) removeObjects(db, {day});
+        return true;
+    }
+    return false;
+}
+
+void Received::Inbox::rename(int id, const QString &from, const QString &to) {
+    for (TreeRow &row : tree)
+        if (row.id == id) row.name = from.isEmpty() ? to : row.name.replace(from, to);
+}

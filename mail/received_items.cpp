@@ -1,0 +1,75 @@
+#include "mail/received_items.h"
+
+#include "core/kinds.h"
+#include "core/paths.h"
+#include "core/schema.h"
+
+NewTreeRow Received::itemFor(int parent, int id, int type, const QString &name, const QString &icon) {
+    static QHash<QString, QByteArray> images;
+    if (!icon.isEmpty() && !images.contains(icon))
+        images[icon] = iconData(GetKavettaPath() + "images/treeview/" + icon);
+    return {parent, {id, type, 0, name, images.value(icon)}};
+}
+
+QString Received::iconOf(const QString &FormatData) {
+    static const std::pair<const char *, const char *> icons[] = {
+        {",aac", "_media-audio.png"}, {",doc", "_msword.png"},        {",flac", "_media-audio.png"},
+        {",gif", "_images.png"},      {",ics", "_tim.png"},           {",ifb", "_tim.png"},
+        {",jpg", "_images.png"},      {",mp3", "_media-audio.png"},   {",mp4", "_media-video.png"},
+        {",odt", "_msword.png"},      {",ods", "_msexcel.png"},       {",ogg", "_media-audio.png"},
+        {",pdf", "_pdf.png"},         {",png", "_images.png"},        {",ppt", "_mspowerpoint.png"},
+        {",tif", "_images.png"},      {",vcs", "_tim.png"},           {",xls", "_msexcel.png"},
+        {",zip", "_archive.png"},     {",_kvpackage", "Kavetta.png"},
+    };
+    for (const auto &[part, icon] : icons)
+        if (FormatData.contains(part)) return icon;
+    return {};
+}
+
+QVector<NewTreeRow> Received::missingItems(Database &db) {
+    QVector<NewTreeRow> items;
+    for (const char *table : {"MsgIDs", "TreeviewLog"}) createTable(db, table);
+    // What the window has made since it saved the tree stands in its journal.
+    const QString hanging = " except select tiID from TreeItems except select tlType from TreeviewLog",
+                  mails = "(select moID from MsgIDs" + hanging + ")";
+    const auto add = [&](const QString &sql, const QString &icon = {}) {
+        for (const Row &row : db.rows(sql))
+            items << itemFor(row[0].toInt(), row[1].toInt(), row[2].toInt(), row[3].toString(),
+                             icon.isEmpty() ? iconOf(row[4].toString()) : icon);
+    };
+    add("select mcBelongsToID, mcID, mcType, mcNickName from MailContacts where mcID in"
+        " (select moBelongsToID from MailObj where moID in " +
+            mails + " except select tiID from TreeItems)",
+        "_folder.png");
+    add("select moBelongsToID, moID, moType, moSubject from MailObj where moID in " + mails, "_mail-receive.png");
+    if (!items.isEmpty()) {
+        add("select binBelongsToID, binID, binType, binDisplayName, binFormatType from binObj where binBelongsToID "
+            "in " +
+            mails);
+        // Some hang below their mail and belong to the music.
+        add("select toBelongsToID, toID, toType, toDisplayName, toFormat from TrackObj where toID in"
+            " (select toID from TrackObj" +
+            hanging + ")");
+        add("select 9, timID, timType, timSubject || ' Requested by ' || timOrganizer, '' from TIMObj where "
+            "timBelongsToID in"
+            " (select mcID from MailContacts) and timID in (select timID from TIMObj" +
+            hanging + ")");
+        // Answers to invitations
+        add("select timBelongsToID, timID, timType, timSubject, '' from TIMObj where timStartDate = '' and "
+            "timBelongsToID "
+            "in (select timID from TIMObj) and timID in (select timID from TIMObj" +
+            hanging + ")");
+    }
+    return items;
+}
+
+bool Received::hangMissingItems(Database &db) {
+    return db.transaction([&] {
+        const auto items = missingItems(db);
+        if (items.isEmpty()) return false;
+        QVector<TreeRow> tree = readTree(db);
+        addBelow(tree, items);
+        writeTree(db, tree);
+        return true;
+    });
+}

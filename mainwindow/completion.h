@@ -1,0 +1,12 @@
+#pragma once
+
+#include <QAbstractItemView>
+#include <QCompleter>
+#include <QLineEdit>
+
+// Whether the Return key picks what a field offers: then the completer tells it once more, with that one.
+inline bool picksOffered(const QLineEdit *field) {
+    const QCompleter *completer = field->completer();
+    return completer && completer->popup()->isVisible() && completer->popup()->currentIndex().isValid() &&
+           field->hasFocus();
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <QComboBox>
+#include <QHelpEvent>
+#include <QStylePainter>
+#include <QToolTip>
+
+#include "mainwindow/layout/objecttree.h"
+
+// A list of people that unfolds. Closed, it names them all as far as there is room, the chosen one first, and then how
+// many they are. Its tool tip adds their addresses.
+class PeopleBox : public QComboBox {
+public:
+    using QComboBox::QComboBox;
+
+protected:
+    void paintEvent(QPaintEvent *) override {
+        QStyleOptionComboBox option;
+        initStyleOption(&option);
+        const QRect field = style()->subControlRect(QStyle::CC_ComboBox, &option, QStyle::SC_ComboBoxEditField, this);
+        option.currentText = names(field.width());
+        QStylePainter painter(this);
+        painter.drawComplexControl(QStyle::CC_ComboBox, option);
+        painter.drawControl(QStyle::CE_ComboBoxLabel, option);
+    }
+
+    bool event(QEvent *event) override {
+        if (event->type() != QEvent::ToolTip || count() == 0) return QComboBox::event(event);
+        constexpr int most = 30;
+        QStringList people;
+        for (int i = 0; i < qMin(count(), most); ++i)
+            people << (itemText(i) + " <" + itemData(i, TypeRole).toString() + '>').toHtmlEscaped();
+        if (count() > most) people << QString("and %1 more").arg(count() - most);
+        QToolTip::showText(static_cast<QHelpEvent *>(event)->globalPos(), people.join("<br>"), this);
+        return true;
+    }
+
+private:
+    QString names(int room) const {
+        QStringList all;
+        for (int i = 0; i < count(); ++i)
+            if (i != currentIndex()) all << itemText(i);
+        if (currentIndex() >= 0) all.prepend(currentText());
+        const QString together = all.join(", "), number = QString(" (%1)").arg(count());
+        if (count() < 2 || fontMetrics().horizontalAdvance(together) <= room)
+            return fontMetrics().elidedText(together, Qt::ElideRight, room);
+        return fontMetrics().elidedText(together, Qt::ElideRight, room - fontMetrics().horizontalAdvance(number)) +
+               number;
+    }
+};

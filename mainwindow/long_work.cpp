@@ -1,0 +1,45 @@
+#include "mainwindow/long_work.h"
+
+#include <QApplication>
+#include <QCloseEvent>
+#include <future>
+
+#include "mainwindow/kavettam.h"
+
+namespace {
+
+struct StaysOpen : QObject {
+    using QObject::QObject;
+    bool eventFilter(QObject *, QEvent *event) override {
+        if (event->type() != QEvent::Close) return false;
+        event->ignore();
+        return true;
+    }
+};
+
+}  // namespace
+
+LongWork::LongWork(KavettaM &w) : w(w), staysOpen(new StaysOpen(&w)) {
+    w.installEventFilter(staysOpen);
+    QApplication::setOverrideCursor(Qt::WaitCursor);
+    w.KVGui.pbarKavetta->setRange(0, 1000);
+    w.KVGui.pbarKavetta->show();
+    show(0);
+}
+
+LongWork::~LongWork() {
+    w.KVGui.pbarKavetta->hide();
+    QApplication::restoreOverrideCursor();
+    delete staysOpen;
+}
+
+void LongWork::show(double part) {
+    w.KVGui.pbarKavetta->setValue(int(1000 * part));
+    QApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+}
+
+void LongWork::run(const std::function<void()> &work, const std::function<double()> &part) {
+    auto done = std::async(std::launch::async, work);
+    while (done.wait_for(std::chrono::milliseconds(50)) == std::future_status::timeout) show(part());
+    done.get();
+}

@@ -1,0 +1,6 @@
+#pragma once
+
+#include <QStringList>
+
+// The desktop's own way for all usual files, as the settings page lists programs: ".pdf -> /usr/bin/xdg-open"
+QStringList defaultPrograms();
