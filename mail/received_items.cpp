@@ -68,9 +68,10 @@ bool Received::hangMissingItems(Database &db) {
     return db.transaction([&] {
         const auto items = missingItems(db);
         if (items.isEmpty()) return false;
-        QVector<TreeRow> tree = readTree(db);
+        const QVector<TreeRow> stored = readTree(db);
+        QVector<TreeRow> tree = stored;
         addBelow(tree, items);
-        writeTree(db, tree);
+        writeTree(db, tree, stored);
         return true;
     });
 }

@@ -42,13 +42,11 @@ void Recording::take() {
     titleBefore = now;
 }
 
-static QString nameOf(const QString &title) { return title.isEmpty() ? "None" : title; }
-
 void Recording::begin() {
     for (int i = 1; !file.isOpen(); ++i) {
-        const QString number = i > 1 ? QString(" %1").arg(i) : QString();
-        file.setFileName(tmpDir() +
-                         shortFileName(recordingMark + FileSanatize(nameOf(titleBefore)) + number + '.' + extension));
+        const QString name = titleBefore.isEmpty() ? "Radio recording" : FileSanatize(titleBefore);
+        const QString number = i > 1 ? QString::number(i) + ' ' : QString();
+        file.setFileName(tmpDir() + shortFileName(recordingMark + number + name + '.' + extension));
         if (!file.open(QFile::WriteOnly | QFile::NewOnly | QFile::Unbuffered) && !file.exists()) break;
     }
 }
@@ -58,7 +56,7 @@ void Recording::cut() {
     if (!file.isOpen()) return;
     const bool isEmpty = file.size() == 0;
     file.close();
-    isEmpty ? void(file.remove()) : emit recorded(nameOf(titleBefore), file.fileName());
+    isEmpty ? void(file.remove()) : emit recorded(titleBefore.isEmpty() ? "None" : titleBefore, file.fileName());
 }
 
 void Recording::stop() {

@@ -267,6 +267,14 @@ void Media::filmsOfPagesAreStored() {
         QVERIFY(answers.said[2].contains("could not be found"));
     }
     {
+        const QByteArray path = qgetenv("PATH");
+        const auto back = qScopeGuard([&] { qputenv("PATH", path); });
+        qputenv("PATH", "/nowhere");
+        DialogAnswers answers({site + "page.html", "ok"});
+        gui().actionWebDownloadFromURL->trigger();
+        QVERIFY(answers.said[1].contains("yt-dlp"));
+    }
+    {
         Movie::ShowStream(w(), "Gone", site + "page.html");  // an address that now leads to a page of words
         DialogAnswers answers({"ok"});
         gui().btnMovieDownload->click();
@@ -279,7 +287,7 @@ void Media::filmsOfPagesAreStored() {
 
 void Media::aFilmPlaysAgain() {
     start();
-    w().ImportFiles({film}, false, false);
+    w().ImportFiles({film}, false, false, Root::New);
     QCOMPARE(db().value("select voDisplayName from VideoObj"), "film.mp4");
     gui().actionView->trigger();
     for (int times = 0; times < 2; ++times) {
@@ -415,9 +423,10 @@ void Media::aKilledRecordingIsThere() {
     QTRY_VERIFY(QFileInfo(tmpDir() + name).size() > 20000);
     const QTemporaryDir killed(QDir::tempPath() + "/_kvtmpXXXXXX");  // what such a run leaves
     QVERIFY(QFile::copy(tmpDir() + name, killed.filePath(name)));
-    QFile owner(killed.filePath(".owner"));
-    QVERIFY(owner.open(QFile::WriteOnly) && owner.write("99999999\n" + database.toUtf8()) > 0);
-    owner.close();
+    QFile run(killed.filePath(".run"));
+    const QByteArray number = db().value("select DBID from Kavetta").toByteArray();
+    QVERIFY(run.open(QFile::WriteOnly) && run.write(number + '\n' + database.toUtf8()) > 0);
+    run.close();
     gui().btnOnlineRadioStreamStop->click();
     discard();
     restart();

@@ -361,11 +361,10 @@ void watchExport(KavettaM &w, const QString &path, int DBID) {
 void importWhenWritten(KavettaM &w, const QString &path) { w.FilesFromWatchDir[path] = {.isOurs = true}; }
 
 QString storeLater(KavettaM &w, const QString &path) {
-    const QString there = w.WatchDir + QFileInfo(path).fileName();
-    if (there != path && !QFile::rename(path, there)) return path;
-    const QString file = setAside(there);
-    importWhenWritten(w, file);
-    return file;
+    const QString there = freePath(w.WatchDir, QFileInfo(path).fileName().section('_', 3));
+    if (!QFile::rename(path, there)) return path;
+    importWhenWritten(w, there);
+    return there;
 }
 
 void storeEditsOf(KavettaM &w, int DBID) {
