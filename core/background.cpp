@@ -61,6 +61,18 @@ bool isRunning(qint64 process) {
 #endif
 }
 
+void endProcess(qint64 process) {
+    if (process <= 0) return;
+#ifdef Q_OS_WIN
+    if (const HANDLE handle = OpenProcess(PROCESS_TERMINATE, FALSE, DWORD(process))) {
+        TerminateProcess(handle, 1);
+        CloseHandle(handle);
+    }
+#else
+    kill(pid_t(process), SIGKILL);
+#endif
+}
+
 static std::unique_ptr<QLockFile> lockOf(const QString &DBName, const QString &program) {
     const QFileInfo file(QFileInfo(DBName).canonicalFilePath());
     auto lock = std::make_unique<QLockFile>(file.path() + "/." + file.fileName() + "." + program);

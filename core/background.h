@@ -9,6 +9,7 @@
 // throws when it can't be started.
 qint64 startBackground(const QString &program, const QStringList &arguments);
 bool isRunning(qint64 process);
+void endProcess(qint64 process);  // at once, whatever it does
 
 // A program that must not work twice at a time for one database holds this while it does: a hidden file beside the
 // database, which counts no longer when the program has ended in whatever way. Throws when another one holds it.

@@ -3,7 +3,8 @@
 #include <QString>
 #include <exception>
 
-// What went wrong, as a sentence for the user. The window shows it in a message box and the program goes on.
+// What went wrong, as a sentence for the user. The window shows it in a message box and the program goes on. Without a
+// sentence nothing went wrong: the user himself has ended the command.
 class Failure : public std::exception {
 public:
     enum Form { Plain, Html };

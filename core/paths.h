@@ -18,6 +18,7 @@ void RemoveTempDir();                   // all that CreateTempDir has made in th
 bool isTempDir(const QString &folder);  // of any run, perhaps one that crashed
 QString CreateTempFile(const QString &FilePrefix, const QString &FileExt);  // a new, empty file; its path
 bool isOwnTemporary(const QString &fileName);  // one that this program made for itself, and nobody's document
+inline const QString recordingMark = "_tmpKV_Recording_";  // begins the name of a track while it is recorded
 
 // Makes a file whole or not at all: `make` writes to a temporary name beside the target, which takes its place at the
 // end. An existing target is an error unless it is to be replaced; then it keeps its permissions.

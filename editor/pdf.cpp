@@ -2,10 +2,12 @@
 
 #include <QAbstractTextDocumentLayout>
 #include <QBuffer>
+#include <QEventLoop>
 #include <QPdfWriter>
 #include <QTextBlock>
 #include <QTextDocumentFragment>
 #include <QTextTable>
+#include <QTimer>
 #include <QWebEngineView>
 #include <memory>
 
@@ -95,7 +97,7 @@ void writeWebPage(KavettaM &w) {
     const QString file = tmpDir() + shortFileName(FileSanatize(page->title()) + ".pdf");
     // Only from the watched folder does it come into the tree by itself; from elsewhere the user has to fetch it.
     const bool isWatched = w.WatchDir == tmpDir();
-    auto *once = new QObject(page);
+    const QPointer<QObject> once = new QObject(page);
     QObject::connect(page, &QWebEnginePage::pdfPrintingFinished, once, [=, &w](const QString &path, bool written) {
         if (path != file) return;
         once->deleteLater();
@@ -106,6 +108,14 @@ void writeWebPage(KavettaM &w) {
     });
     page->printToPdf(file, QPageLayout(QPageSize(QPageSize::A4), QPageLayout::Portrait, {}));
     messageHtml(w, GetMsgHTML(3114) + (isWatched ? "" : "<br><br>" + file.toHtmlEscaped()));
+
+    // Led to another address the engine would forget the file, so the user's next command waits for it.
+    if (!once) return;
+    const BusyCursor busy;
+    QEventLoop printing;
+    QObject::connect(once, &QObject::destroyed, &printing, &QEventLoop::quit);
+    QTimer::singleShot(20000, &printing, &QEventLoop::quit);  // a page may hang
+    printing.exec(QEventLoop::ExcludeUserInputEvents);
 }
 
 }  // namespace

@@ -108,7 +108,7 @@ void guard(KavettaM &w, const std::function<void()> &body) {
     try {
         body();
     } catch (const Failure &failure) {
-        messageHtml(w, failure.html);
+        if (!failure.html.isEmpty()) messageHtml(w, failure.html);
     } catch (const std::exception &error) {
         messageHtml(w, QString::fromLocal8Bit(error.what()).toHtmlEscaped());
     }

@@ -15,6 +15,7 @@
 #include "core/spelling.h"
 #include "core/tree_rows.h"
 
+class DownloadWait;
 class Player;
 class Recording;
 
@@ -115,12 +116,13 @@ struct MainState {
     bool InternetConnection = true;
     bool flgWebJS = false, flgWebPlugins = false, flgWebLocalStorage = false, flgWebPopUps = false,
          flgWebLoadIcons = true;
-    QString CurrentWeblink;           // over which the mouse was last
-    QString VLCProxy, MovieDLProxy;   // the way through the proxy, for players and other programs; empty for none
-    bool DownloadInProgress = false;  // also while a film is looked for
+    QString CurrentWeblink;            // over which the mouse was last
+    QString VLCProxy, MovieDLProxy;    // the way through the proxy, for players and other programs; empty for none
+    bool DownloadInProgress = false;   // also while a film is looked for
+    DownloadWait *Download = nullptr;  // there while it is true
     // What is to be downloaded or played: first the page of a film, then the film behind it. "ERROR" when there is
     // none.
-    QString DownloadURL, DownloadTitle, DownloadExt;
+    QString DownloadURL, DownloadTitle;
     QString DownloadPage;  // where the sound of the stream on the page of films is looked for
     bool DownloadAudioOnly = false;
 

@@ -4,14 +4,11 @@
 
 class KavettaM;
 class QUrl;
-class QWebEnginePage;
 class QWebEngineView;
 struct Ui_Kavetta;
 
 std::array<QWebEngineView *, 4> webViews(const Ui_Kavetta &gui);
 void prepareWebViews(const Ui_Kavetta &gui);
 void showOnWebPage(KavettaM &w, const QUrl &address);  // in the current web view, with the user's settings
-// A page gets one file into the database for each click. Its scripts could fill the disk otherwise.
-bool mayStoreFile(QWebEnginePage *page);
-void applyWebSettings(KavettaM &w);        // to the first view
-void forgetVisits(const Ui_Kavetta &gui);  // cache, visited links and cookies
+void applyWebSettings(KavettaM &w);                    // to the first view
+void forgetVisits(const Ui_Kavetta &gui);              // cache, visited links and cookies

@@ -1,6 +1,7 @@
 // The four web views. Commands work on the one in front.
 #include <QApplication>
 #include <QClipboard>
+#include <QDesktopServices>
 #include <QDir>
 #include <QJsonArray>
 #include <QJsonDocument>
@@ -15,35 +16,14 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/web.h"
+#include "mainwindow/web_page.h"
 
 std::array<QWebEngineView *, 4> webViews(const Ui_Kavetta &gui) { return {gui.wkit1, gui.wkit2, gui.wkit3, gui.wkit4}; }
 
-// There are no further windows: a link that asks for one opens on the same page.
-class WebPage : public QWebEnginePage {
-public:
-    using QWebEnginePage::QWebEnginePage;
-
-    bool mayStoreFile = false;  // one for each address that the user goes to
-
-private:
-    bool acceptNavigationRequest(const QUrl &, NavigationType type, bool) override {
-        if (type != NavigationTypeRedirect) mayStoreFile = true;  // the page's own script goes somewhere by these
-        return true;
-    }
-    QWebEnginePage *createWindow(WebWindowType type) override {
-        if (type != WebBrowserTab && type != WebBrowserBackgroundTab) return nullptr;
-        auto *window = new QWebEnginePage(profile(), this);  // only to learn the address
-        connect(window, &QWebEnginePage::urlChanged, this, [this, window](const QUrl &address) {
-            window->deleteLater();
-            load(address);
-        });
-        return window;
-    }
-};
-
-bool mayStoreFile(QWebEnginePage *page) {
-    auto *web = dynamic_cast<WebPage *>(page);
-    return !web || std::exchange(web->mayStoreFile, false);
+// By the site, and an empty page by its number
+static void nameTab(const Ui_Kavetta &gui, int tab) {
+    const QString site = webViews(gui)[tab]->url().host();
+    gui.stabWeb->setTabText(tab, site.isEmpty() ? GetMsgText(3500).arg(tab + 1) : site);
 }
 
 // Without folders to write in, the web engine may keep the program from ending.
@@ -59,10 +39,12 @@ static void findRoom(QWebEngineProfile *profile) {
 
 void prepareWebViews(const Ui_Kavetta &gui) {
     findRoom(QWebEngineProfile::defaultProfile());
-    for (QWebEngineView *view : webViews(gui)) view->setPage(new WebPage(view));
-    // An empty page has no name, and its tab must be seen all the same.
-    for (int tab = 0; tab < gui.stabWeb->count(); ++tab)
+    for (int tab = 0; tab < gui.stabWeb->count(); ++tab) {
+        QWebEngineView *view = webViews(gui)[tab];
+        view->setPage(new WebPage(view));
         gui.stabWeb->setTabIcon(tab, QIcon("images/treeview/_web.png"));
+        nameTab(gui, tab);
+    }
 }
 
 std::pair<int, QWebEngineView *> KavettaM::GetActiveWeb() {
@@ -79,6 +61,7 @@ static QWebEngineView *showWebPage(KavettaM &w) {
 // Going to pages
 
 void showOnWebPage(KavettaM &w, const QUrl &address) {
+    if (address.scheme() == "mailto") return void(QDesktopServices::openUrl(address));
     QWebEngineView *view = showWebPage(w);
     for (QWebEngineSettings *settings : {view->settings(), view->page()->profile()->settings()}) {
         settings->setAttribute(QWebEngineSettings::PluginsEnabled, w.flgWebPlugins);
@@ -106,17 +89,9 @@ void KavettaM::on_xbtnWebPageBack_clicked(bool) { showWebPage(*this)->back(); }
 void KavettaM::on_xbtnWebPageForward_clicked(bool) { showWebPage(*this)->forward(); }
 
 void KavettaM::on_actionWebStop_triggered(bool) {
-    QWebEngineView *view = GetActiveWeb().second;
-    view->stop();
-    const QString address = view->url().toString().toHtmlEscaped();
-    view->page()->profile()->cookieStore()->deleteAllCookies();
-    view->setHtml(
-        "<html><body><p style=\" margin-top:0px; margin-bottom:0px; margin-left:0px; margin-right:0px;\">"
-        "<span style=\" font-family:'Sans Serif'; font-size:10pt;\">Closed web page </span><a href=\"" +
-        address +
-        "\"><span style=\" font-family:'Sans serif'; font-size:10pt; font-weight:700; text-decoration: underline; "
-        "color:#2987cb;\">" +
-        address + "</span></a></span></p></body></html>");
+    auto *page = static_cast<WebPage *>(GetActiveWeb().second->page());
+    page->profile()->cookieStore()->deleteAllCookies();
+    page->close();
 }
 
 // Taking something out of them
@@ -130,10 +105,7 @@ void KavettaM::on_actionWebDownloadImage_triggered(bool) {}  // pictures are ope
 
 // What pages may do
 
-static void reload(QWebEngineView *view) {
-    view->stop();
-    view->load(view->url());
-}
+static void reload(QWebEngineView *view) { view->load(view->url()); }
 
 static void showSettings(KavettaM &w) {
     w.KVGui.actionWebToggleJS->setText(GetMsgText(w.flgWebJS ? 2512 : 2519));
@@ -200,7 +172,7 @@ static void tellFailure(QWebEngineView *view) {
 static void loaded(KavettaM &w, int number, bool arrived) {
     QWebEngineView *view = webViews(w.KVGui)[number];
     if (!arrived && !view->settings()->testAttribute(QWebEngineSettings::JavascriptEnabled)) tellFailure(view);
-    w.KVGui.stabWeb->setTabText(number, view->url().host());
+    nameTab(w.KVGui, number);
     view->page()->setAudioMuted(false);
 }
 

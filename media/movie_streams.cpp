@@ -15,15 +15,11 @@
 
 void KavettaM::GetMetaDataForMovieDownload() {
     if (!DownloadURL.contains("http", Qt::CaseInsensitive)) return;
-    DownloadInProgress = true;  // the window goes on living, but must not close now
-    KVGui.pbarKavetta->setRange(0, 0);
-    KVGui.pbarKavetta->show();
-    const auto video = findVideo(DownloadURL, DownloadAudioOnly, MovieDLProxy);
-    KVGui.pbarKavetta->hide();
-    DownloadInProgress = false;
+    DownloadWait wait(*this);
+    const auto video = findVideo(std::exchange(DownloadURL, {}), DownloadAudioOnly, MovieDLProxy, wait.loop);
+    wait.check();
     DownloadURL = video ? video->url : "ERROR";
     DownloadTitle = video ? video->title : "ERROR";
-    DownloadExt = video ? video->ext : "ERROR";
 }
 
 // Whether there was one. The user has read the message when not.
@@ -53,10 +49,9 @@ static void downloadMovie(KavettaM &w) {
     const auto stored = qScopeGuard([&] { QFile::remove(file); });  // or refused, which the user is told
     if (GetFormatType(file).MimeType.startsWith("text/")) return message(w, 2968);
 
-    const int DBID = Movie::SaveNewMovie(w, name, file);
+    const int DBID = Movie::SaveNewMovie(w, name, file, address);
     const bool isShown = openObject(page) <= 0 && gui.txtMovieStreamURL->text() == address;
     if (isShown && isChanged(w, page)) {  // what was written about the stream belongs to the film
-        gui.txtMovieStreamURL->setText(file);
         setOpenObject(page, DBID);
         Movie::SaveMovie(w);
     }

@@ -82,10 +82,10 @@ void Movie::CreateNewMovie(KavettaM &w) {
         &w, GetMsgText(3051), w.LastUsedImportDir,
         "Movie file types (*.3gp *.3g2 *.mp4 *.ogv *.mov *.qt *.m4u *.mv4 *.mxu *.webm *.flv *.asx *.wm *.wmv *.wmx "
         "*.avi *.movie)");
-    if (!path.isEmpty()) show(w, SaveNewMovie(w, QFileInfo(path).completeBaseName(), path));
+    if (!path.isEmpty()) show(w, SaveNewMovie(w, QFileInfo(path).completeBaseName(), path, path));
 }
 
-int Movie::SaveNewMovie(KavettaM &w, const QString &name, const QString &path) {
+int Movie::SaveNewMovie(KavettaM &w, const QString &name, const QString &path, const QString &source) {
     const QString now = timeStamp();
     const auto store = [&] {
         const BusyCursor busy;
@@ -93,7 +93,7 @@ int Movie::SaveNewMovie(KavettaM &w, const QString &name, const QString &path) {
         Database db(w.DBName);
         return addObject(db, placeForNew(w), Entry::Movie, name,
                          {{"voBelongsToID", Root::Movies},
-                          {"voOrgFileName", path},
+                          {"voOrgFileName", source},
                           {"voFormat", GetFormatType(GetFileExtension(path)).FormatData},
                           {"voArtist", name},
                           {"voAlbum", name},

@@ -9,8 +9,9 @@ void CreateNewMovie(KavettaM &w);          // from a file or a web address that 
 bool GetMovieData(KavettaM &w, int DBID);  // on the movie page; false when it shows something else
 void SaveMovie(KavettaM &w);               // what the page holds
 Play PlayMovie(KavettaM &w, int DBID);
-// Stores a file as a film below the current item of the tree, and gives its identifier.
-int SaveNewMovie(KavettaM &w, const QString &name, const QString &path);
+// Stores a file as a film below the current item of the tree, and gives its identifier. The source is where the user
+// has it from: a path or a web address.
+int SaveNewMovie(KavettaM &w, const QString &name, const QString &path, const QString &source);
 
 // A stream on the page of films, unless unsaved work is there. The web page that it comes from, if any, may have its
 // sound alone.

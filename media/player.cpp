@@ -105,6 +105,12 @@ bool Player::isPlaying() const {
     }
 }
 
+bool Player::wasHeard() const {
+    libvlc_media_stats_t played{};
+    if (vlc->media) VLC(libvlc_media_get_stats)(vlc->media, &played);
+    return played.i_decoded_audio > 0 || played.i_decoded_video > 0;
+}
+
 double Player::position() const { return VLC(libvlc_media_player_get_position)(vlc->player); }
 
 void Player::setPosition(double position) { VLC(libvlc_media_player_set_position)(vlc->player, float(position)); }

@@ -19,6 +19,7 @@ public:
     void setPaused(bool paused);
     void stop();
     bool isPlaying() const;  // also while it is opening; not when paused
+    bool wasHeard() const;   // or seen: some of the open media could be played
 
     double position() const;  // 0 to 1
     void setPosition(double position);

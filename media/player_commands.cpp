@@ -1,5 +1,8 @@
 // Play, pause, stop, position and volume. Every page of music, films and radio has its own buttons for the one player.
+#include <QStatusBar>
+
 #include "core/kinds.h"
+#include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/pages.h"
 #include "media/player.h"
@@ -33,14 +36,21 @@ void KavettaM::on_btnTrackPlay_clicked(bool) {
     PlayList();
 }
 
+// While it is dragged, a slider's value is still the last one.
 void KavettaM::on_TrackTimeSlider_sliderMoved() {
-    if (flgVLCFound) VLCPlayer->setPosition(KVGui.TrackTimeSlider->value() / 1000.0);
+    if (flgVLCFound) VLCPlayer->setPosition(KVGui.TrackTimeSlider->sliderPosition() / 1000.0);
 }
 void KavettaM::on_MovieTimeSlider_sliderMoved() {
-    if (flgVLCFound) VLCPlayer->setPosition(KVGui.MovieTimeSlider->value() / 1000.0);
+    if (flgVLCFound) VLCPlayer->setPosition(KVGui.MovieTimeSlider->sliderPosition() / 1000.0);
 }
 void KavettaM::on_vsVolumeSlider_valueChanged() {
     if (flgVLCFound) VLCPlayer->setVolume(KVGui.vsVolumeSlider->value());
+}
+
+static void tellSilence(KavettaM &w) {
+    if (w.VLCPlayer->wasHeard()) return;
+    const QTreeWidgetItem *track = w.KVGui.tvKavetta->find(w.NowPlayingTrack);
+    w.statusBar()->showMessage(GetMsgText(3513).arg(track ? track->text(0) : QString()), 15000);
 }
 
 void KavettaM::VLCCheckAndUpdate() {
@@ -48,6 +58,7 @@ void KavettaM::VLCCheckAndUpdate() {
     if (!VLCPlayer->isPlaying()) {
         VLCTimer.stop();
         if (NowPlayingType == "radiostream") KVGui.lblOnlineRadioNowPlaying->setText("The station sends nothing.");
+        if (NowPlayingType == "track") tellSilence(*this);
     } else if (NowPlayingType == "radiostream") {
         ShowMetaData();
     } else if (!KVGui.TrackTimeSlider->isSliderDown()) {

@@ -75,6 +75,8 @@ void KavettaMP::VLCCheckAndUpdate() {
         if (!KVGui.hsPlayTime->isSliderDown()) KVGui.hsPlayTime->setValue(int(VLCPlayer->position() * 1000));
     } else if (++flgDelayBeforeDelete > 16) {
         close();
+    } else if (!VLCPlayer->wasHeard()) {
+        setWindowTitle("This can't be played");
     }
 }
 

@@ -51,7 +51,6 @@ void playHere(KavettaM &w, const QString &type, const QString &media) {
 void playOutside(KavettaM &w, const QString &type, const QString &media) {
     w.VLCPlayer->stop();
     showPaused(w, false);
-    removePlayed(w);
     // The way through a proxy may hold a password, which anybody could read in the list of processes. So a variable
     // tells it, and to this program alone.
     const auto forget = qScopeGuard([] { qunsetenv("KAVETTAMP_PROXY"); });
@@ -82,6 +81,7 @@ bool isPlaying(KavettaM &w) {
 }
 
 QString writePlayFile(KavettaM &w, int DBID, const QString &name, const QString &format, const QByteArray &data) {
+    removePlayed(w);  // first: the same film has the same file again
     const QString path = w.KVGui.txtOSEnvTmpDir->text() + playFileName(DBID, name, format);
     QFile::remove(path);
     fillFile(path, data);

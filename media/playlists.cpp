@@ -133,7 +133,7 @@ void KavettaM::on_btnPlaylistStop_clicked(bool) { stopPlaying(*this); }
 void KavettaM::on_btnPlaylistPause_clicked(bool) { setPaused(*this, true); }
 
 // Looks every two seconds whether the next entry's turn has come. The user does other things meanwhile: he is never
-// taken from his page, nor from what he writes.
+// taken from his page, nor from what he writes. Only the pages of what plays follow it.
 void KavettaM::PlayList() {
     if (::isPlaying(*this)) return;
     PlayListTimer.stop();  // a message may be waiting for an answer
@@ -147,7 +147,7 @@ void KavettaM::PlayList() {
     const bool writing = inFront && focusWidget() && focusWidget()->testAttribute(Qt::WA_InputMethodEnabled);
     const auto follow = [&](QWidget *page, bool (*show)(KavettaM &, int)) {
         if (writing || isChanged(*this, page)) return;
-        if (inFront) showPage(*this, page);
+        if (inFront && KVGui.stabMultiMedia->currentWidget() != KVGui.stabPlaylist) showPage(*this, page);
         if (show) show(*this, DBID);
     };
     Play play = Play::Missing;

@@ -1,6 +1,6 @@
 #include "media/radio.h"
 
-#include <QStatusBar>
+#include <QFile>
 
 #include "core/formats.h"
 #include "core/kinds.h"
@@ -16,6 +16,8 @@
 #include "media/playing.h"
 #include "media/recording.h"
 #include "media/records.h"
+#include "transfer/import_files.h"
+#include "transfer/watched_folder.h"
 #include "tree/objects.h"
 #include "tree/removal.h"
 #include "tree/tree.h"
@@ -117,10 +119,10 @@ void KavettaM::on_btnOnlineRadioStreamShowPage_clicked(bool) {
 // Recording
 
 // The first letters of a long title name the track everywhere but in the tree.
-static void storeTrack(KavettaM &w, int parent, const QString &title, const QByteArray &sound,
-                       const QString &extension) {
+static void storeTrack(KavettaM &w, int parent, const QString &title, const QString &file) {
     const QString name = title.left(64), now = timeStamp();
-    const Format format = GetFormatType(extension);
+    const Format format = GetFormatType(GetFileExtension(file));
+    const QByteArray sound = readWholeFile(file);
     constexpr int type = 403;
     Database db(w.DBName);
     showNew(w,
@@ -155,18 +157,24 @@ void KavettaM::on_btnRecord_clicked(bool) {
         KVGui.lblRecording->hide();
     };
     connect(recording, &Recording::started, KVGui.lblRecording, &QWidget::show);
-    connect(recording, &Recording::recorded, this,
-            [=, this](const QString &title, const QByteArray &sound, const QString &extension) {
-                try {
-                    storeTrack(*this, station > 0 ? station : int(Root::New), title, sound, extension);
-                } catch (const Failure &failure) {
-                    end();
-                    messageHtml(*this, "The recording has ended: a track could not be stored.<br><br>" + failure.html);
-                }
-            });
-    connect(recording, &Recording::ended, this, [=, this](bool refused) {
+    // The night is long: it goes on, and the user reads once where the first one is that the database didn't take.
+    const auto store = [=, this, told = false](const QString &title, const QString &file) mutable {
+        try {
+            storeTrack(*this, station > 0 ? station : int(Root::New), title, file);
+            QFile::remove(file);
+        } catch (const Failure &failure) {
+            const QString text = GetMsgHTML(3511)
+                                     .replace("_Title_", title.toHtmlEscaped())
+                                     .replace("_File_", storeLater(*this, file).toHtmlEscaped());
+            if (std::exchange(told, true)) return;
+            QTimer::singleShot(0, this, [=, this] { messageHtml(*this, text + "<br><br>" + failure.html); });
+        }
+    };
+    connect(recording, &Recording::recorded, this, store);
+    connect(recording, &Recording::ended, this, [=, this](bool refused, const QString &fault) {
         end();
         if (refused) messageHtml(*this, address.toHtmlEscaped() + GetMsgHTML(3044));
+        if (!fault.isEmpty()) messageHtml(*this, GetMsgHTML(3512).replace("_Reason_", fault.toHtmlEscaped()));
     });
 }
 

@@ -2,6 +2,9 @@
 
 #include <QNetworkReply>
 
+#include "core/names.h"
+#include "core/paths.h"
+
 // A whole night still fits into one track, and the track into the database.
 constexpr int longestTrack = 400 << 20;
 
@@ -27,17 +30,33 @@ void Recording::take() {
             headers.contains("aac") && !headers.contains("mp3") && !headers.contains("audio/mpeg") ? "aac" : "mp3";
         emit started();
     }
-    sound += reply->readAll();
+    if (!file.isOpen()) begin();
+    const QByteArray sound = reply->readAll();
+    if (file.write(sound) != sound.size()) {
+        fault = file.errorString();
+        return stop();
+    }
     const QString now = title();
     if (asOneTrack && !starting) titleBefore = now;
-    if (now != titleBefore || sound.size() > longestTrack) cut();
+    if (now != titleBefore || file.size() > longestTrack) cut();
     titleBefore = now;
+}
+
+void Recording::begin() {
+    for (int i = 1; !file.isOpen(); ++i) {
+        const QString name = titleBefore.isEmpty() ? "Radio recording" : FileSanatize(titleBefore);
+        const QString number = i > 1 ? QString::number(i) + ' ' : QString();
+        file.setFileName(tmpDir() + shortFileName(recordingMark + number + name + '.' + extension));
+        if (!file.open(QFile::WriteOnly | QFile::NewOnly | QFile::Unbuffered) && !file.exists()) break;
+    }
 }
 
 void Recording::cut() {
     starting = false;
-    const QByteArray track = std::exchange(sound, {});
-    if (!track.isEmpty()) emit recorded(titleBefore.isEmpty() ? "None" : titleBefore, track, extension);
+    if (!file.isOpen()) return;
+    const bool isEmpty = file.size() == 0;
+    file.close();
+    isEmpty ? void(file.remove()) : emit recorded(titleBefore.isEmpty() ? "None" : titleBefore, file.fileName());
 }
 
 void Recording::stop() {
@@ -47,5 +66,5 @@ void Recording::stop() {
     ended->abort();
     ended->deleteLater();
     cut();
-    emit this->ended(extension.isEmpty());
+    emit this->ended(extension.isEmpty(), fault);
 }

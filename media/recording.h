@@ -1,11 +1,13 @@
 #pragma once
 
+#include <QFile>
 #include <QNetworkAccessManager>
 #include <functional>
 
 class QNetworkReply;
 
-// Records a radio station over a connection of its own and cuts the sound where the title changes.
+// Records a radio station over a connection of its own and cuts the sound where the title changes. What comes goes to a
+// file of the temporary folder at once, so that neither a crash nor a full disk takes what there is.
 class Recording : public QObject {
     Q_OBJECT
 
@@ -19,17 +21,19 @@ public:
 
 signals:
     void started();
-    void recorded(const QString &title, const QByteArray &sound, const QString &extension);  // "mp3" or "aac"
-    void ended(bool refused);  // refused: the station sent no sound at all
+    void recorded(const QString &title, const QString &file);  // which belongs to the receiver now
+    void ended(bool refused, const QString &fault);            // refused: the station sent no sound at all
 
 private:
     void take();
+    void begin();
     void cut();
 
     const std::function<QString()> title;
     QNetworkAccessManager network;
     QNetworkReply *reply;
-    QString titleBefore, extension;
-    QByteArray sound;
-    bool starting = true;  // no track was cut yet
+    QString titleBefore, extension;  // "mp3" or "aac"
+    QFile file;                      // of the track that is coming
+    QString fault;                   // why the file takes no more
+    bool starting = true;            // no track was cut yet
 };

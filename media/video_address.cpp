@@ -8,7 +8,9 @@
 #include <QProcessEnvironment>
 #include <QTimer>
 
-std::optional<VideoAddress> findVideo(const QString &page, bool audioOnly, const QString &proxy) {
+#include "core/failure.h"
+
+std::optional<VideoAddress> findVideo(const QString &page, bool audioOnly, const QString &proxy, QEventLoop &waiting) {
     QProcess finder;
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     for (const char *variable : {"http_proxy", "https_proxy"})
@@ -16,14 +18,17 @@ std::optional<VideoAddress> findVideo(const QString &page, bool audioOnly, const
     finder.setProcessEnvironment(environment);
     finder.setStandardErrorFile(QProcess::nullDevice());
 
-    QEventLoop waiting;
     QObject::connect(&finder, qOverload<int, QProcess::ExitStatus>(&QProcess::finished), &waiting, &QEventLoop::quit);
     QObject::connect(&finder, &QProcess::errorOccurred, &waiting, &QEventLoop::quit);
-    QTimer::singleShot(60000, &waiting, &QEventLoop::quit);
+    QTimer limit;
+    QObject::connect(&limit, &QTimer::timeout, &waiting, &QEventLoop::quit);
+    limit.start(60000);
     // The address comes from web pages, and "--" keeps it from being taken for an option.
     finder.start("yt-dlp", {"--quiet", "--dump-single-json", "--playlist-items", "1", "--format",
                             audioOnly ? "bestaudio" : "best", "--", page});
     if (finder.state() != QProcess::NotRunning) waiting.exec();
+    if (finder.error() == QProcess::FailedToStart)
+        throw Failure("Films of web pages need the program yt-dlp. Install it and try again.");
     if (finder.state() != QProcess::NotRunning) finder.kill(), finder.waitForFinished();
     if (finder.exitStatus() != QProcess::NormalExit || finder.exitCode() != 0) return {};
 

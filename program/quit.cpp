@@ -12,10 +12,9 @@
 #include "mainwindow/web.h"
 #include "media/player.h"
 #include "media/recording.h"
+#include "transfer/downloads.h"
 #include "transfer/watched_folder.h"
 #include "tree/tree.h"
-
-static bool isBusy(const KavettaM &w) { return w.DownloadInProgress || w.flgImportDirIsRunning; }
 
 // Mails go on without the window, and the next one takes them in.
 static bool leavesMails(KavettaM &w) {
@@ -26,16 +25,13 @@ static bool leavesMails(KavettaM &w) {
 }
 
 static void clearWeb(const Ui_Kavetta &gui) {
-    for (QWebEngineView *view : webViews(gui)) {
-        view->stop();
-        view->load(QUrl("about:blank"));
-    }
+    for (QWebEngineView *view : webViews(gui)) view->load(QUrl("about:blank"));
     forgetVisits(gui);
 }
 
 // Saves all and ends the program. False when it has to go on: nothing was stopped then.
 static bool SaveAndQuit(KavettaM &w) {
-    if (isBusy(w)) {
+    if (w.flgImportDirIsRunning) {
         message(w, 3118);
         if (w.DBOpenWentFine) {
             KVTree::SaveTreeWidget(w);
@@ -43,10 +39,15 @@ static bool SaveAndQuit(KavettaM &w) {
         }
         return false;
     }
+    if (w.Download) {
+        if (!ask(w, 3510)) return false;
+        if (w.Download) return w.Download->giveUp(), false;  // the window closes when the command has ended
+    }
     if (!leavesMails(w)) return false;
     if (w.DBOpenWentFine) {
-        if (!mayLeaveAll(w) || !storeLastFiles(w)) return false;
+        if (!mayLeaveAll(w)) return false;
         if (w.RecordInProgress) w.RecordInProgress->stop();
+        if (!storeLastFiles(w)) return false;
         const PausedTimers pause(w);
         try {
             KVTree::SaveTreeWidget(w);

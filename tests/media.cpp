@@ -1,9 +1,12 @@
 #include <QNetworkProxy>
 #include <QNetworkReply>
 #include <QProcess>
+#include <QStatusBar>
 #include <QTcpServer>
 
+#include "core/background.h"
 #include "core/kinds.h"
+#include "core/paths.h"
 #include "encryption/encryption.h"
 #include "mainwindow/pages.h"
 #include "media/movies.h"
@@ -84,9 +87,12 @@ private slots:
     void thePlayerEndsWithItsFilm();
     void theFilmOfAPageIsFound();
     void filmsOfPagesAreStored();
+    void aFilmPlaysAgain();
     void theQueuePlaysInTurn();
     void pausePauses();
+    void aDamagedTrackIsTold();
     void aStationBecomesTracks();
+    void aKilledRecordingIsThere();
     void stationsThatDoNotPlay();
     void noPageIsSavedIntoAnotherObject();
     void encryptedMusicPlaysAndIsNeverLost();
@@ -202,12 +208,13 @@ void Media::theFilmOfAPageIsFound() {
     free.close();
     server.start("python3", {"-m", "http.server", port, "--bind", "127.0.0.1", "--directory", folder.path()});
     std::optional<VideoAddress> film;
-    QTRY_VERIFY_WITH_TIMEOUT((film = findVideo(site + "page.html", false, "")), 30000);  // the server takes a moment
+    QEventLoop waiting;
+    QTRY_VERIFY_WITH_TIMEOUT((film = findVideo(site + "page.html", false, "", waiting)), 30000);  // once it listens
     QCOMPARE(film->url, site + "film.mp4");
     QCOMPARE(film->ext, "mp4");
     QVERIFY(film->title.contains("A & B"));
-    QVERIFY(!findVideo(site + "missing.html", false, ""));
-    QVERIFY(!findVideo("--version", true, ""));
+    QVERIFY(!findVideo(site + "missing.html", false, "", waiting));
+    QVERIFY(!findVideo("--version", true, "", waiting));
 }
 
 void Media::filmsOfPagesAreStored() {
@@ -229,6 +236,7 @@ void Media::filmsOfPagesAreStored() {
     gui().txtMovieNotes->setPlainText("In June");
     gui().btnMovieDownload->click();
     QCOMPARE(stored("voDisplayName")[0].toString(), "Holiday");
+    QCOMPARE(stored("voOrgFileName")[0].toString(), site + "film.mp4");
     QVERIFY(stored("voNotes")[0].toString().contains("In June"));
     QCOMPARE(gui().tvKavetta->currentItem()->text(0), "Holiday");
 
@@ -239,11 +247,32 @@ void Media::filmsOfPagesAreStored() {
     QVERIFY(!sound.isEmpty() && sound[1].toByteArray() == read(song));
     QCOMPARE(sound[0].toString(), "AudioOnly Song");
 
+    // One in pieces
+    const QString list = folder.filePath("film.m3u8");
+    QCOMPARE(QProcess::execute("ffmpeg", {"-v", "error", "-i", film, "-hls_time", "0.2", "-g", "5", list}), 0);
+    Movie::ShowStream(w(), "Pieces", site + "film.m3u8");
+    gui().btnMovieDownload->click();
+    QCOMPARE(stored("voDisplayName")[0].toString(), "Pieces");
     const int films = db().value("select count(*) from VideoObj").toInt();
+    {
+        QVERIFY(QFile::remove(folder.filePath("film1.ts")));
+        Movie::ShowStream(w(), "Holes", site + "film.m3u8");
+        DialogAnswers answers({"ok"});
+        gui().btnMovieDownload->click();
+        QVERIFY(answers.said[0].contains("broke off"));
+    }
     {
         DialogAnswers answers({"2) Movie is an URL on the Internet", site + "missing.html", "ok"});
         gui().btnCreateNewMovie->click();
         QVERIFY(answers.said[2].contains("could not be found"));
+    }
+    {
+        const QByteArray path = qgetenv("PATH");
+        const auto back = qScopeGuard([&] { qputenv("PATH", path); });
+        qputenv("PATH", "/nowhere");
+        DialogAnswers answers({site + "page.html", "ok"});
+        gui().actionWebDownloadFromURL->trigger();
+        QVERIFY(answers.said[1].contains("yt-dlp"));
     }
     {
         Movie::ShowStream(w(), "Gone", site + "page.html");  // an address that now leads to a page of words
@@ -254,6 +283,19 @@ void Media::filmsOfPagesAreStored() {
     QVERIFY(QDir(w().WatchDir).entryList({"_tmpKV_Down*"}).isEmpty());
     server.kill();
     server.waitForFinished();
+}
+
+void Media::aFilmPlaysAgain() {
+    start();
+    w().ImportFiles({film}, false, false, Root::New);
+    QCOMPARE(db().value("select voDisplayName from VideoObj"), "film.mp4");
+    gui().actionView->trigger();
+    for (int times = 0; times < 2; ++times) {
+        QCOMPARE(w().MoviesPlaying.size(), 1);
+        QVERIFY(QFile::exists(w().MoviesPlaying.begin().value()));
+        QTRY_VERIFY_WITH_TIMEOUT(!isRunning(w().MoviesPlaying.begin().key()), 20000);
+        gui().btnMoviePlay->click();
+    }
 }
 
 void Media::theQueuePlaysInTurn() {
@@ -282,6 +324,7 @@ void Media::theQueuePlaysInTurn() {
     // The user goes on writing while it plays.
     w().PlayListTimer.setInterval(50);
     gui().btnPlaylistPlay->click();
+    QCOMPARE(gui().stabMultiMedia->currentWidget(), gui().stabPlaylist);
     writeOnPage(w(), gui().stabDocEdit);
     QStringList played;
     const auto allPlayed = [&] {
@@ -318,6 +361,13 @@ void Media::pausePauses() {
     QCOMPARE(gui().btnTrackPause->text(), "Pause");
     gui().actionMediaStop->trigger();
     QVERIFY(!w().VLCPlayer->isPlaying());
+}
+
+void Media::aDamagedTrackIsTold() {
+    start();
+    w().VLCTimer.setInterval(50);
+    KVObject::GetDataForViewOrPlay(w(), Entry::Track, track("Broken", QByteArray(5000, 'x')));
+    QTRY_VERIFY(w().statusBar()->currentMessage().contains("can't be played"));
 }
 
 void Media::aStationBecomesTracks() {
@@ -359,6 +409,28 @@ void Media::aStationBecomesTracks() {
         gui().actionPlay->trigger();
         QTRY_VERIFY(w().VLCPlayer->position() > 0);
     }
+}
+
+void Media::aKilledRecordingIsThere() {
+    start();
+    RadioServer radio;
+    radio.plays("Sunrise");
+    gui().txtOnlineRadioStreamURL->setText(radio.address());
+    gui().btnOnlineRadioStreamPlay->click();
+    QTRY_COMPARE_WITH_TIMEOUT(w().VLCPlayer->meta(Player::NowPlaying), QString("Sunrise"), 20000);
+    gui().btnRecord->click();
+    const QString name = recordingMark + "Sunrise.mp3";
+    QTRY_VERIFY(QFileInfo(tmpDir() + name).size() > 20000);
+    const QTemporaryDir killed(QDir::tempPath() + "/_kvtmpXXXXXX");  // what such a run leaves
+    QVERIFY(QFile::copy(tmpDir() + name, killed.filePath(name)));
+    QFile run(killed.filePath(".run"));
+    const QByteArray number = db().value("select DBID from Kavetta").toByteArray();
+    QVERIFY(run.open(QFile::WriteOnly) && run.write(number + '\n' + database.toUtf8()) > 0);
+    run.close();
+    gui().btnOnlineRadioStreamStop->click();
+    discard();
+    restart();
+    QTRY_VERIFY_WITH_TIMEOUT(KVTree::TreeViewNodeSearchByText(w(), "Sunrise.mp3"), 20000);
 }
 
 void Media::stationsThatDoNotPlay() {

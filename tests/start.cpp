@@ -112,12 +112,12 @@ private slots:
 
     void staysWhenItCannotClose() {
         start();
-        w().DownloadInProgress = true;
+        w().flgImportDirIsRunning = true;
         {
             DialogAnswers answers({"ok"});
             QVERIFY(!w().close());
         }
-        w().DownloadInProgress = false;
+        w().flgImportDirIsRunning = false;
         QVERIFY(QFile::rename(database, database + "-away"));
         {
             DialogAnswers answers({"no"});

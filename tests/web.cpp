@@ -1,4 +1,6 @@
+#include <QCheckBox>
 #include <QClipboard>
+#include <QStatusBar>
 #include <QTcpServer>
 #include <QWebEngineView>
 
@@ -14,7 +16,12 @@ private slots:
     void initTestCase();
     void pagesAreShown();
     void aLargeFileArrivesWhileTheUserWrites();
-    void aPageStoresNoFilesByItself();
+    void everyClickGetsOneFile_data();
+    void everyClickGetsOneFile();
+    void boxesWithoutEndAreSilenced();
+    void aSiteMayWantALogin();
+    void aPageIsPrintedBeforeItGoes();
+    void whoQuitsMayGiveADownloadUp();
     void failuresLeaveNothingBehind_data();
     void failuresLeaveNothingBehind();
     void cleanupTestCase();
@@ -33,6 +40,20 @@ private:
     }
     // As a click on a link to a file: the page doesn't change, the file is downloaded.
     void load(const QString &address) { gui().wkit1->load(QUrl("http://files.example/" + address)); }
+    // The boxes that web pages open, each answered by the test
+    struct Boxes : QTimer {
+        explicit Boxes(const std::function<void(QDialog *)> &fill) {
+            ++DialogAnswers::alive;
+            callOnTimeout([fill] {
+                auto *box = qobject_cast<QDialog *>(QApplication::activeModalWidget());
+                if (!box || !box->isVisible()) return;
+                fill(box);
+                box->accept();
+            });
+            start(20);
+        }
+        ~Boxes() override { --DialogAnswers::alive; }
+    };
     // What the list of processes and their environments tell
     QByteArray processes() {
         QByteArray all;
@@ -108,7 +129,7 @@ void Web::pagesAreShown() {
     QTRY_COMPARE_WITH_TIMEOUT(gui().stabWeb->tabText(0), QString("start.example"), 15000);
 
     gui().actionWebStop->trigger();
-    QTRY_VERIFY(gui().stabWeb->tabText(0).isEmpty());
+    QTRY_COMPARE(gui().stabWeb->tabText(0), QString("Page 1"));
     gui().btnWebPageBack->click();
     QTRY_COMPARE(gui().stabWeb->tabText(0), QString("start.example"));
 }
@@ -148,15 +169,102 @@ void Web::aLargeFileArrivesWhileTheUserWrites() {
     QVERIFY(QDir(w().WatchDir).entryList({"_tmpKV_Down*"}).isEmpty());
 }
 
-void Web::aPageStoresNoFilesByItself() {
-    write("greedy.html", "<script>setInterval(() => location = 'part.bin?' + Math.random(), 200)</script>");
+void Web::everyClickGetsOneFile_data() {
+    QTest::addColumn<QString>("page");
+    // It fills the page, so that every click hits it.
+    const QString link = "<a id=link href=part.bin %1 style='position:fixed; inset:0'>part</a>";
+    QTest::newRow("a link to a file") << link.arg("");
+    QTest::newRow("a link for downloads") << link.arg("download");
+    QTest::newRow("a link in a new window") << link.arg("target=_blank");
+    const QString greedy = "<script>setInterval(() => %1, 200)</script>";
+    QTest::newRow("a page that goes to files") << "<p>Hello</p>" + greedy.arg("location = 'part.bin?' + Math.random()");
+    QTest::newRow("a page that clicks") << link.arg("download") + greedy.arg("link.click()");
+}
+
+void Web::everyClickGetsOneFile() {
+    QFETCH(QString, page);
+    write("links.html", page.toUtf8());
     write("part.bin", QByteArray(1234, 'x'));
     goOnline();
-    load("greedy.html");
+    load("links.html");
+    QTRY_COMPARE_WITH_TIMEOUT(gui().stabWeb->tabText(0), QString("files.example"), 15000);
+    gui().btnShowTabWeb->click();
     const auto stored = [&] { return db().value("select count(*) from binObj where binSize = 1234").toInt(); };
-    QTRY_COMPARE_WITH_TIMEOUT(stored(), 1, 15000);  // one may come: many pages begin a download when they are shown
-    QTest::qWait(3000);
-    QCOMPARE(stored(), 1);
+    QTest::qWait(1200);
+    QCOMPARE(stored(), 0);
+    QCOMPARE(w().statusBar()->currentMessage().contains("by itself"), page.contains("<script>"));
+    for (int clicks = 1; clicks <= 2; ++clicks) {
+        QTest::mouseClick(gui().wkit1->focusProxy(), Qt::LeftButton, {}, {30, 30});
+        QTRY_COMPARE_WITH_TIMEOUT(stored(), clicks, 15000);
+        QTest::qWait(1200);
+        QCOMPARE(stored(), clicks);
+    }
+}
+
+void Web::boxesWithoutEndAreSilenced() {
+    write("calm.html", "<title>Calm</title>");
+    write("alarm.html", "<script>setTimeout(() => { while (1) { alert('Alarm!'); confirm('Alarm?') } }, 100)</script>");
+    goOnline();
+    int count = 0;
+    const Boxes boxes([&](QDialog *box) {
+        auto *quiet = box->findChild<QCheckBox *>();
+        QCOMPARE(quiet->isVisible(), ++count > 1);
+        quiet->setChecked(quiet->isVisible());
+    });
+    load("alarm.html");
+    QTRY_COMPARE_WITH_TIMEOUT(count, 2, 15000);
+    load("calm.html");  // of the same site, so it is the same process that has to answer
+    QTRY_COMPARE_WITH_TIMEOUT(gui().wkit1->title(), QString("Calm"), 15000);
+    QCOMPARE(count, 2);
+}
+
+void Web::aSiteMayWantALogin() {
+    write("inside.html", "<title>Inside</title>");
+    goOnline();
+    QStringList passwords = {"wrong", "open"};
+    const Boxes boxes([&](QDialog *box) {
+        QCOMPARE(box->windowTitle(), "files.example");
+        const auto lines = box->findChildren<QLineEdit *>();
+        lines[0]->setText("anna");
+        lines[1]->setText(passwords.takeFirst());
+    });
+    load("closed/inside.html");
+    QTRY_COMPARE_WITH_TIMEOUT(gui().wkit1->title(), QString("Inside"), 15000);
+    write("backup.bin", QByteArray(4321, 'x'));
+    load("closed/backup.bin");  // is not asked for again
+    QTRY_COMPARE_WITH_TIMEOUT(db().value("select count(*) from binObj where binSize = 4321"), QVariant(1), 15000);
+}
+
+void Web::aPageIsPrintedBeforeItGoes() {
+    write("long.html", "<title>Long</title>" + QByteArray("<p>All work and no play</p>").repeated(20000));
+    goOnline();
+    load("long.html");
+    QTRY_COMPARE_WITH_TIMEOUT(gui().wkit1->title(), QString("Long"), 15000);
+    gui().btnShowTabWeb->click();
+    QTest::qWait(500);
+    DialogAnswers answers({"ok"});
+    QTimer::singleShot(0, &w(), [this] { gui().actionWebStop->trigger(); });  // in the middle of it
+    gui().btnPDFGenerate->click();
+    QTRY_VERIFY_WITH_TIMEOUT(KVTree::TreeViewNodeSearchByText(w(), "Long.pdf"), 30000);
+}
+
+void Web::whoQuitsMayGiveADownloadUp() {
+    write("part.bin", QByteArray(1 << 20, 'x'));
+    goOnline();
+    bool goesOn = false;
+    QTimer user;
+    user.callOnTimeout([&] {
+        if (gui().pbarKavetta->value() < 1000) return;
+        user.stop();
+        DialogAnswers answers({"no", "yes"});
+        w().close();
+        goesOn = w().DownloadInProgress;
+        w().close();
+    });
+    user.start(100);
+    load("drip/part.bin");
+    QTRY_VERIFY_WITH_TIMEOUT(!w().isVisible(), 30000);
+    QVERIFY(goesOn && !w().DownloadInProgress);
 }
 
 void Web::failuresLeaveNothingBehind_data() {

@@ -1,9 +1,9 @@
 """A web server with the faults of real ones: web_server.py FOLDER. Prints its port; ends with its standard input.
 
 /NAME serves a file of the folder. In front of the name may stand what goes wrong: /cut/NAME ends half-way, /silent/NAME
-goes on for ever after half of it, /nolength/NAME doesn't tell its length, /to/ADDRESS leads elsewhere. It answers for
-all hosts when a proxy asks it."""
-import http.server, mimetypes, os, sys, threading, time, urllib.parse
+goes on for ever after half of it, /drip/NAME sends a byte now and then, /nolength/NAME doesn't tell its length,
+/to/ADDRESS leads elsewhere, /closed/NAME wants anna's password "open". It answers for all hosts when a proxy asks it."""
+import base64, http.server, mimetypes, os, sys, threading, time, urllib.parse
 
 
 class Answer(http.server.BaseHTTPRequestHandler):
@@ -13,6 +13,12 @@ class Answer(http.server.BaseHTTPRequestHandler):
         if path.startswith("/to/"):
             self.send_response(302)
             self.send_header("Location", path[4:])
+            self.send_header("Content-Length", "0")
+            return self.end_headers()
+        login = "Basic " + base64.b64encode(b"anna:open").decode()
+        if fault == "closed" and self.headers["Authorization"] != login:
+            self.send_response(401)
+            self.send_header("WWW-Authenticate", 'Basic realm="router"')
             self.send_header("Content-Length", "0")
             return self.end_headers()
         try:
@@ -28,9 +34,10 @@ class Answer(http.server.BaseHTTPRequestHandler):
             self.end_headers()
             left = size // 2 if fault in ("cut", "silent") else size
             while left:
-                block = file.read(min(left, 1 << 16))
+                block = file.read(1 if fault == "drip" and left < size else min(left, 1 << 16, size // 2 + 1))
                 self.wfile.write(block)
                 left -= len(block)
+                time.sleep(fault == "drip")
             if fault == "silent":
                 time.sleep(3600)
 

@@ -21,8 +21,18 @@ int main(int argc, char **argv) {
         for (const char *variable : {"http_proxy", "https_proxy"}) qputenv(variable, proxy.toUtf8());
     const QByteArray file = QByteArray(argv[2]).replace('%', "%%");
     // The user's own settings could give the file another name. What follows "--" is never taken for an option.
-    const char *const arguments[] = {"yt-dlp", "--ignore-config", "--quiet", "--format", "best", "--output", file,
-                                     "--",     argv[3],           nullptr};
+    const char *const arguments[] = {"yt-dlp",
+                                     "--ignore-config",
+                                     "--quiet",
+                                     "--no-warnings",
+                                     "--abort-on-unavailable-fragments",  // or the film has holes
+                                     "--format",
+                                     "best",
+                                     "--output",
+                                     file,
+                                     "--",
+                                     argv[3],
+                                     nullptr};
     execvp(arguments[0], const_cast<char *const *>(arguments));
     std::fprintf(stderr, "yt-dlp: %s\n", std::strerror(errno));
     return 1;

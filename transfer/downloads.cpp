@@ -1,6 +1,7 @@
 #include "transfer/downloads.h"
 
-#include <QEventLoop>
+#include <QDir>
+#include <QElapsedTimer>
 #include <QFileInfo>
 #include <QNetworkAccessManager>
 #include <QNetworkReply>
@@ -18,7 +19,7 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/web.h"
+#include "mainwindow/web_page.h"
 #include "transfer/import_files.h"
 #include "tree/tree.h"
 
@@ -29,18 +30,27 @@ struct Headers {
     qint64 length;  // 0 when the server doesn't tell
 };
 
-std::optional<Headers> headersOf(const QString &address) {
+std::optional<Headers> headersOf(const QString &address, DownloadWait &wait) {
     QNetworkAccessManager network;
     network.setRedirectPolicy(QNetworkRequest::NoLessSafeRedirectPolicy);
-    network.setTransferTimeout(20000);
-    QNetworkRequest request{QUrl(address)};
+    QUrl url(address);
+    if (const QString login = WebPage::loginOf(url); !login.isEmpty()) url.setUserInfo(login);
+    QNetworkRequest request{url};
     request.setRawHeader("Accept-Encoding", "identity");
     QNetworkReply *reply = network.get(request);
-    QEventLoop loop;
-    QObject::connect(reply, &QNetworkReply::readyRead, &loop, &QEventLoop::quit);
-    QObject::connect(reply, &QNetworkReply::finished, &loop, &QEventLoop::quit);
-    loop.exec();
-    if (reply->error() != QNetworkReply::NoError ||
+    bool answered = false;
+    const auto answer = [&] {
+        answered = true;
+        wait.loop.quit();
+    };
+    QObject::connect(reply, &QNetworkReply::readyRead, &wait.loop, answer);
+    QObject::connect(reply, &QNetworkReply::finished, &wait.loop, answer);
+    QTimer limit;  // for all of it: some servers send a byte now and then
+    QObject::connect(&limit, &QTimer::timeout, &wait.loop, &QEventLoop::quit);
+    limit.start(30000);
+    wait.loop.exec();
+    wait.check();
+    if (!answered || reply->error() != QNetworkReply::NoError ||
         reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt() >= 400)
         return {};
     return Headers{reply->header(QNetworkRequest::ContentTypeHeader).toString().section(';', 0, 0),
@@ -55,49 +65,62 @@ QString extensionOf(const QString &address, const QString &contentType) {
     return fileEnding((format.FileExt == ".bin" ? GetFormatType(file) : format).FormatData, file, {});
 }
 
-// Runs the program to its end and shows how far the file is. False when it failed or the file got too large to store.
-bool run(const QString &program, const QStringList &arguments, const QString &file, qint64 length, QProgressBar *bar) {
+// A film in pieces has many files while it comes.
+QFileInfoList partsOf(const QString &file) {
+    const QFileInfo whole(file);
+    return whole.dir().entryInfoList({whole.completeBaseName() + "*." + whole.suffix() + "*"},
+                                     QDir::Files | QDir::Hidden);
+}
+
+// Runs the program until the file is there, and shows how far it is.
+void run(KavettaM &w, DownloadWait &wait, const QString &program, const QStringList &arguments, const QString &file,
+         qint64 length, const QString &login = {}) {
     QProcess process;
-    process.setProcessEnvironment(programEnvironment());
-    QEventLoop waiting;
-    QObject::connect(&process, qOverload<int, QProcess::ExitStatus>(&QProcess::finished), &waiting, &QEventLoop::quit);
-    QObject::connect(&process, &QProcess::errorOccurred, &waiting, &QEventLoop::quit);
+    QProcessEnvironment environment = programEnvironment();
+    if (!login.isEmpty()) environment.insert("KAVETTA_LOGIN", login);  // anybody can read the arguments
+    process.setProcessEnvironment(environment);
+    QObject::connect(&process, qOverload<int, QProcess::ExitStatus>(&QProcess::finished), &wait.loop,
+                     &QEventLoop::quit);
+    QObject::connect(&process, &QProcess::errorOccurred, &wait.loop, &QEventLoop::quit);
+    QString reason;
+    const auto end = [&](const QString &why) {
+        reason = why;
+        process.kill();
+    };
+    QElapsedTimer minute;
+    minute.start();
+    qint64 before = 0;
     QTimer look;
     look.callOnTimeout([&] {
-        const qint64 size = QFileInfo(file).size();
-        if (size > largestFile) process.kill();
+        qint64 size = 0;
+        for (const QFileInfo &part : partsOf(file)) size += part.size();
+        if (size > largestFile) end(GetMsgText(3058));
+        if (minute.hasExpired(60000)) {
+            if (qAbs(size - before) < 10000) end("The server sends next to nothing.");
+            before = size;
+            minute.restart();
+        }
+        QProgressBar *bar = w.KVGui.pbarKavetta;
         bar->setRange(0, int(length));  // other commands use the bar too
         if (length > 0) bar->setValue(int(size));
         bar->show();
     });
     look.start(200);
     process.start(GetKavettaPath() + program, arguments);
-    if (process.state() != QProcess::NotRunning) waiting.exec();
-    return process.error() == QProcess::UnknownError && process.exitCode() == 0;
+    if (process.state() != QProcess::NotRunning) wait.loop.exec();
+    if (process.state() != QProcess::NotRunning) process.kill(), process.waitForFinished();
+    wait.check();
+    if (process.error() == QProcess::UnknownError && process.exitCode() == 0) return;
+    const QString complaint = QString::fromLocal8Bit(process.readAllStandardError()).trimmed().section('\n', -1);
+    if (reason.isEmpty()) reason = complaint.isEmpty() ? process.errorString() : complaint;
+    throw Failure(GetMsgHTML(3507).replace("_Reason_", reason.remove("ERROR: ").toHtmlEscaped()), Failure::Html);
 }
 
-}  // namespace
-
-QString KVDownload::FromURL(KavettaM &w) {
-    if (w.DownloadInProgress) return message(w, 3043), QString();
-    const QString address = w.DownloadURL;
-    QProgressBar *bar = w.KVGui.pbarKavetta;
-    w.DownloadInProgress = true;
-    bar->setRange(0, 0);
-    bar->show();
-    const auto ended = [&] {
-        w.DownloadInProgress = false;
-        bar->hide();
-    };
-    const auto failed = [&](const QString &reason) {
-        ended();
-        messageHtml(w, address.toHtmlEscaped() + reason);
-        return QString();
-    };
-
-    const auto headers = headersOf(address);
-    if (!headers) return failed(GetMsgHTML(3044));
-    if (headers->length > largestFile) return failed("<br><br>" + GetMsgText(3058));
+QString download(KavettaM &w, const QString &address) {
+    DownloadWait wait(w);
+    const auto headers = headersOf(address, wait);
+    if (!headers) throw Failure(GetMsgHTML(3044), Failure::Html);
+    if (headers->length > largestFile) throw Failure("<br><br>" + GetMsgText(3058), Failure::Html);
 
     // A list of pieces, which together are a film
     const bool inPieces = address.indexOf(".m3u8", 0, Qt::CaseInsensitive) > 5;
@@ -105,29 +128,73 @@ QString KVDownload::FromURL(KavettaM &w) {
         inPieces ? (w.DownloadAudioOnly ? ".m4a" : ".mp4") : extensionOf(address, headers->contentType);
     const QString DownloadingTmpFile = w.WatchDir + "_tmpKV_Downloading_" + extension;
     const QString DownloadedTmpFile = w.WatchDir + "_tmpKV_Downloaded_" + extension;
-    const QString part = DownloadingTmpFile + ".part";
-    const auto removeAll = [&] {
-        for (const QString &file : {DownloadingTmpFile, DownloadedTmpFile, part}) QFile::remove(file);
+    const auto removeParts = [&] {
+        for (const QFileInfo &part : partsOf(DownloadingTmpFile)) QFile::remove(part.filePath());
     };
-    removeAll();
-    const bool arrived =
-        inPieces ? run("Taskmovie", {"-o", DownloadingTmpFile, address}, part, 0, bar) &&
-                       QFile::rename(DownloadingTmpFile, DownloadedTmpFile)
-                 : run("Taskfetch", {address, DownloadingTmpFile}, DownloadingTmpFile, headers->length, bar);
-    if (!arrived) {
-        removeAll();
-        return failed(GetMsgHTML(3044));
+    const auto removeAtEnd = qScopeGuard(removeParts);
+    removeParts();  // of a run that was killed
+    QFile::remove(DownloadedTmpFile);
+    if (inPieces) {
+        run(w, wait, "Taskmovie", {"-o", DownloadingTmpFile, address}, DownloadingTmpFile, 0);
+        if (!QFile::rename(DownloadingTmpFile, DownloadedTmpFile)) throw Failure(GetMsgHTML(3044), Failure::Html);
+    } else {
+        run(w, wait, "Taskfetch", {address, DownloadingTmpFile}, DownloadingTmpFile, headers->length,
+            WebPage::loginOf(address));
     }
     w.DownloadURL.clear();
-    ended();
     return DownloadedTmpFile;
+}
+
+}  // namespace
+
+DownloadWait::DownloadWait(KavettaM &w) : w(w) {
+    w.DownloadInProgress = true;
+    w.Download = this;
+    w.KVGui.pbarKavetta->setRange(0, 0);
+    w.KVGui.pbarKavetta->show();
+}
+
+DownloadWait::~DownloadWait() {
+    w.DownloadInProgress = false;
+    w.Download = nullptr;
+    w.KVGui.pbarKavetta->hide();
+    if (givenUp) QTimer::singleShot(0, &w, &QWidget::close);
+}
+
+void DownloadWait::giveUp() {
+    givenUp = true;
+    loop.quit();
+}
+
+void DownloadWait::check() const {
+    if (givenUp) throw Failure({});
+}
+
+QString KVDownload::FromURL(KavettaM &w) {
+    if (w.DownloadInProgress) return message(w, 3043), QString();
+    const QString address = w.DownloadURL;
+    QString file;
+    guard(w, [&] {
+        try {
+            file = download(w, address);
+        } catch (const Failure &failure) {
+            if (failure.html.isEmpty()) throw;
+            throw Failure(address.toHtmlEscaped() + failure.html, Failure::Html);
+        }
+    });
+    return file;
 }
 
 // The web engine waits inside its signal, so this only takes the address.
 void KavettaM::WebDownloadSC(QWebEngineDownloadItem *DownloadMetaData) {
     const QUrl address = DownloadMetaData->url();
-    if (!mayStoreFile(DownloadMetaData->page()))
-        return statusBar()->showMessage("The web page wants to store one more file by itself. It was refused.", 8000);
+    auto *page = dynamic_cast<WebPage *>(DownloadMetaData->page());
+    if (!page) return;  // a window of its own, whose address the page itself goes to now
+    const bool isAskedFor = page->mayStoreFile();
+    if (!isAskedFor || DownloadInProgress)
+        return statusBar()->showMessage(GetMsgText(isAskedFor ? 3508 : 3509)
+                                            .arg(address.fileName().isEmpty() ? address.host() : address.fileName()),
+                                        15000);
     QTimer::singleShot(0, this, [this, address] { guard(*this, [&] { WebDownload(address); }); });
 }
 

@@ -1,7 +1,25 @@
 #pragma once
 
+#include <QEventLoop>
+#include <QString>
+
 class KavettaM;
-class QString;
+
+// In its scope the window waits for the web while the user goes on working: one download at a time, from the search for
+// a film's address to the last byte. Who quits may give it up, and the window closes when this scope has ended.
+class DownloadWait {
+public:
+    explicit DownloadWait(KavettaM &w);
+    ~DownloadWait();
+    void giveUp();
+    void check() const;  // throws when it was given up. The user reads nothing of it: he knows.
+
+    QEventLoop loop;  // ended by what is awaited
+
+private:
+    KavettaM &w;
+    bool givenUp = false;
+};
 
 namespace KVDownload {
 

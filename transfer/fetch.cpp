@@ -14,9 +14,12 @@ extern "C" void Fetch(const QString &DownloadURL, const QString &tmpFile) {
     QNetworkAccessManager network;
     network.setRedirectPolicy(QNetworkRequest::NoLessSafeRedirectPolicy);
     network.setTransferTimeout(60000);  // without any data
-    QNetworkRequest request{QUrl(DownloadURL)};
+    QUrl address(DownloadURL);
+    if (const QString login = qEnvironmentVariable("KAVETTA_LOGIN"); !login.isEmpty()) address.setUserInfo(login);
+    QNetworkRequest request{address};
     request.setRawHeader("Accept-Encoding", "identity");  // or the length would be that of packed data
     QNetworkReply *reply = network.get(request);
+    reply->setReadBufferSize(4 << 20);  // the web may be faster than the disk
 
     QFile file(tmpFile);
     qint64 received = 0;
@@ -32,12 +35,16 @@ extern "C" void Fetch(const QString &DownloadURL, const QString &tmpFile) {
     loop.exec();
     if (reply->error() == QNetworkReply::NoError) append();
     file.close();
-    if (file.error() != QFile::NoError) throw Failure(tmpFile + ": " + file.errorString());
+    const auto checkFile = [&] {
+        if (file.error() != QFile::NoError) throw Failure("The file could not be written: " + file.errorString() + '.');
+    };
+    checkFile();
+    if (reply->error() == QNetworkReply::OperationCanceledError) throw Failure("The server sends nothing any more.");
     if (reply->error() != QNetworkReply::NoError) throw Failure(reply->errorString());
     const QVariant length = reply->header(QNetworkRequest::ContentLengthHeader);
     if (length.isValid() && received < length.toLongLong()) throw Failure("The connection was cut.");
 
     const QFileInfo target(tmpFile);
-    if (!file.rename(target.dir().filePath(target.fileName().replace("Downloading", "Downloaded"))))
-        throw Failure(tmpFile + ": " + file.errorString());
+    file.rename(target.dir().filePath(target.fileName().replace("Downloading", "Downloaded")));
+    checkFile();
 }

@@ -77,7 +77,7 @@ Object ImportAudioTrack(Database &db, const QString &path, int parent, int owner
 }
 
 Object ImportVideoTrack(Database &db, const QString &path, int parent) {
-    const QString name = FileSanatize(path), now = timeStamp();
+    const QString name = FileSanatize(QFileInfo(path).fileName()), now = timeStamp();
     const Format format = GetFormatType(GetFileExtension(QFileInfo(path).fileName()));
     const QByteArray bytes = readWholeFile(path);
     return addObject(db, parent, format.EntryType, nameInTree(path),

@@ -166,6 +166,7 @@ public:
 
 private:
     bool isNew(const QString &name);
+    bool isToStay(const QString &path);
     bool isReady(const QString &path);
     void store(const QStringList &paths, const std::function<void()> &action);
 
@@ -196,7 +197,7 @@ void Look::store(const QStringList &paths, const std::function<void()> &action) 
         if (isNews) problems << reason.html;
     } catch (const Failure &failure) {  // the next look tries again
         bool isNews = last;
-        const bool inUse = failure.html.contains("locked");  // by another program, for a moment
+        const bool inUse = dynamic_cast<const Database::Locked *>(&failure);  // by another program, for a moment
         for (const QString &path : paths)
             if (!inUse && !std::exchange(w.FilesFromWatchDir[path].failed, true)) isNews = true;
         if (isNews) problems << failure.html;
@@ -232,6 +233,12 @@ bool Look::isNew(const QString &name) {
     return QFileInfo(path).isFile();  // a link may lead to a pipe, and whoever opens that waits for ever
 }
 
+// Databases in a folder of the user's, also packed: "notes.db.zip"
+bool Look::isToStay(const QString &path) {
+    static const QRegularExpression packed("\\.db[^a-z0-9/][^/]*$", QRegularExpression::CaseInsensitiveOption);
+    return isUsers && !w.FilesFromWatchDir[path].isOurs && (isDatabase(path) || path.contains(packed));
+}
+
 bool Look::importNew() {
     if (last && isUsers) return true;  // a folder of the user's keeps its new files until the next start
     const QStringList names = namesIn(w.WatchDir);
@@ -245,7 +252,7 @@ bool Look::importNew() {
         QString path = w.WatchDir + *name;
         if ((!last && isBeingWritten(path)) || !isReady(path)) {
             if (const WatchedFile &file = w.FilesFromWatchDir[path]; file.waits && !file.refused) ++waiting;
-        } else if (isUsers && !w.FilesFromWatchDir[path].isOurs && isDatabase(path)) {
+        } else if (isToStay(path)) {
             w.FilesFromWatchDir[path].waits = false;
         } else {
             if (markedObject(*name)) {
@@ -304,11 +311,12 @@ void recoverEdits(KavettaM &w) {
             const QString file = files.next(), name = files.fileName();
             const int DBID = markedObject(name);
             // What was encrypted lies here in the clear, and no edit of it is to be kept.
-            const bool isWork = DBID || !(isLeftover(name) || name.startsWith("_tmpKV_"));
+            const bool isMarked = DBID || name.startsWith(recordingMark);
+            const bool isWork = isMarked || !(isLeftover(name) || name.startsWith("_tmpKV_"));
             if (!isWork || (isOurs && DBID && !isEdited(w, DBID, file))) {
                 QFile::remove(file);
             } else if (isOurs) {
-                const QString path = freePath(w.WatchDir, DBID ? name.section('_', 3) : name);
+                const QString path = freePath(w.WatchDir, isMarked ? name.section('_', 3) : name);
                 if (!QFile::rename(file, path))
                     throw Failure(QString("What you saved in another program is still in %1.").arg(file));
                 importWhenWritten(w, path);
@@ -351,6 +359,13 @@ void watchExport(KavettaM &w, const QString &path, int DBID) {
 }
 
 void importWhenWritten(KavettaM &w, const QString &path) { w.FilesFromWatchDir[path] = {.isOurs = true}; }
+
+QString storeLater(KavettaM &w, const QString &path) {
+    const QString there = freePath(w.WatchDir, QFileInfo(path).fileName().section('_', 3));
+    if (!QFile::rename(path, there)) return path;
+    importWhenWritten(w, there);
+    return there;
+}
 
 void storeEditsOf(KavettaM &w, int DBID) {
     for (auto it = w.FilesFromWatchDir.begin(); it != w.FilesFromWatchDir.end(); ++it) {

@@ -14,6 +14,8 @@ void storeEditsOf(KavettaM &w, int DBID);  // at once; throws when that fails
 
 // For a file that the program itself made in the watched folder, whatever its name.
 void importWhenWritten(KavettaM &w, const QString &path);
+// The same for one that could not be stored: the folder tries again. Gives its new path.
+QString storeLater(KavettaM &w, const QString &path);
 
 // Stores all that the watched folder still holds of the user's and that goes with this program. False when something
 // can't be stored and the user stays to rescue it.

@@ -73,9 +73,7 @@ void open(KavettaM &w, int type, int DBID, Opens::Command Opener::*how) {
 void showWebBookmark(KavettaM &w, int DBID) {
     const BinData bookmark = GetBinData(w, DBID);
     if (bookmark.unreadable) return;
-    QWebEngineView *view = w.GetActiveWeb().second;
-    view->stop();
-    view->page()->profile()->cookieStore()->deleteAllCookies();
+    w.GetActiveWeb().second->page()->profile()->cookieStore()->deleteAllCookies();
     showOnWebPage(w, QUrl(QString::fromUtf8(bookmark.binData)));
 }
 

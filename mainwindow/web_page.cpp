@@ -1,0 +1,162 @@
+#include "mainwindow/web_page.h"
+
+#include <QAuthenticator>
+#include <QCheckBox>
+#include <QChildEvent>
+#include <QCoreApplication>
+#include <QDialog>
+#include <QDialogButtonBox>
+#include <QFormLayout>
+#include <QKeyEvent>
+#include <QLabel>
+#include <QLineEdit>
+#include <QWebEngineView>
+
+#include "core/background.h"
+#include "lang/texts.h"
+
+WebPage::WebPage(QWebEngineView *view) : QWebEnginePage(view), view(view) {
+    view->installEventFilter(this);
+    connect(this, &QWebEnginePage::loadFinished, this, [this](bool arrived) {
+        if (!arrived) return;
+        silenced = silenced && goesTo.isEmpty();  // still when it went there by itself
+        goesTo.clear();
+    });
+    const auto ended = [this] { goesTo.isEmpty() ? close() : load(goesTo); };
+    connect(this, &QWebEnginePage::renderProcessTerminated, this, ended, Qt::QueuedConnection);
+    connect(this, &QWebEnginePage::authenticationRequired, this,
+            [this](const QUrl &address, QAuthenticator *login) { logIn(address, GetMsgText(3502), login); });
+    connect(this, &QWebEnginePage::proxyAuthenticationRequired, this,
+            [this](const QUrl &, QAuthenticator *login, const QString &proxy) {
+                logIn(QUrl("http://" + proxy), GetMsgText(3503), login);
+            });
+}
+
+// What the user does there
+
+// The engine shows every page in a widget of its own, which gets the mouse and the keys.
+bool WebPage::eventFilter(QObject *target, QEvent *event) {
+    if (target == view) {
+        if (event->type() == QEvent::ChildAdded) static_cast<QChildEvent *>(event)->child()->installEventFilter(this);
+    } else if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::TouchBegin ||
+               (event->type() == QEvent::KeyPress && !static_cast<QKeyEvent *>(event)->isAutoRepeat())) {
+        pressed.start();
+    }
+    return false;
+}
+
+bool WebPage::takePress() {
+    const bool isRecent = pressed.isValid() && !pressed.hasExpired(2000);
+    pressed.invalidate();
+    return isRecent;
+}
+
+bool WebPage::mayStoreFile() { return !std::exchange(goesTo, {}).isEmpty() || takePress(); }
+
+bool WebPage::acceptNavigationRequest(const QUrl &address, NavigationType type, bool isMainFrame) {
+    const bool isCommand = type == NavigationTypeTyped && !std::exchange(opensByItself, false);
+    if (isMainFrame && (isCommand || takePress())) goesTo = address;
+    return true;
+}
+
+// There are no further windows: a link that asks for one opens on the same page.
+QWebEnginePage *WebPage::createWindow(WebWindowType type) {
+    if (type != WebBrowserTab && type != WebBrowserBackgroundTab) return nullptr;
+    auto *window = new QWebEnginePage(profile(), this);  // only to learn the address
+    connect(window, &QWebEnginePage::urlChanged, this, [this, window, byUser = takePress()](const QUrl &address) {
+        window->deleteLater();
+        opensByItself = !byUser;
+        load(address);
+    });
+    return window;
+}
+
+void WebPage::close() {
+    const QString address = url().toString().toHtmlEscaped();
+    setHtml(
+        "<html><body><p style=\" margin-top:0px; margin-bottom:0px; margin-left:0px; margin-right:0px;\">"
+        "<span style=\" font-family:'Sans Serif'; font-size:10pt;\">Closed web page </span><a href=\"" +
+        address +
+        "\"><span style=\" font-family:'Sans serif'; font-size:10pt; font-weight:700; text-decoration: underline; "
+        "color:#2987cb;\">" +
+        address + "</span></a></span></p></body></html>");
+}
+
+// Boxes
+
+// A stranger's text may be longer than the screen.
+static QString shortened(const QString &text) {
+    const QString lines = text.left(1000).section('\n', 0, 15);
+    return lines.size() < text.size() ? lines + "…" : lines;
+}
+
+std::optional<QStringList> WebPage::ask(const QUrl &site, const QString &text, Kind kind,
+                                        const QVector<Field> &fields) {
+    if (silenced) {
+        // One that asks without end gets nowhere, not even to the user's next address.
+        if (!sinceSilenced.isValid() || sinceSilenced.hasExpired(1000)) notShown = 0, sinceSilenced.start();
+        if (++notShown == 100) endProcess(renderProcessPid());
+        return {};
+    }
+    QDialog box(view);
+    box.setWindowTitle(site.host().isEmpty() ? GetMsgText(3501) : site.host());
+    auto *layout = new QFormLayout(&box);
+    auto *words = new QLabel(shortened(text));
+    words->setTextFormat(Qt::PlainText);
+    words->setWordWrap(true);
+    words->setMinimumWidth(360);
+    layout->addRow(words);
+    QVector<QLineEdit *> lines;
+    for (const auto &[name, proposal, isSecret] : fields) {
+        lines << new QLineEdit(proposal);
+        if (isSecret) lines.last()->setEchoMode(QLineEdit::Password);
+        name.isEmpty() ? layout->addRow(lines.last()) : layout->addRow(name, lines.last());
+    }
+    auto *quiet = new QCheckBox(GetMsgText(3504), &box);
+    const bool isSecond = lastBox.isValid() && !lastBox.hasExpired(5000);
+    isSecond ? layout->addRow(quiet) : quiet->hide();
+    auto *buttons = new QDialogButtonBox(QDialogButtonBox::Ok);
+    if (kind == Question) buttons->addButton(QDialogButtonBox::Cancel);
+    connect(buttons, &QDialogButtonBox::accepted, &box, &QDialog::accept);
+    connect(buttons, &QDialogButtonBox::rejected, &box, &QDialog::reject);
+    layout->addRow(buttons);
+
+    const bool accepted = box.exec() == QDialog::Accepted;
+    silenced = quiet->isChecked();
+    lastBox.start();
+    if (!accepted) return {};
+    QStringList entered;
+    for (const QLineEdit *line : lines) entered << line->text();
+    return entered;
+}
+
+void WebPage::javaScriptAlert(const QUrl &site, const QString &text) { ask(site, text, Notice); }
+
+bool WebPage::javaScriptConfirm(const QUrl &site, const QString &text) {
+    // The engine's own question comes this way too. Who wants no more boxes wants to leave.
+    static const QString leave = QCoreApplication::translate(
+        "QWebEnginePage", "Are you sure you want to leave this page? Changes that you made may not be saved.");
+    return ask(site, text, Question) || (silenced && text == leave);
+}
+
+bool WebPage::javaScriptPrompt(const QUrl &site, const QString &text, const QString &proposal, QString *answer) {
+    const auto entered = ask(site, text, Question, {{"", proposal}});
+    if (entered) *answer = entered->first();
+    return entered.has_value();
+}
+
+static QHash<QString, QString> logins;  // by site, as long as the program runs
+
+QString WebPage::loginOf(const QUrl &address) { return logins.value(address.authority()); }
+
+void WebPage::logIn(const QUrl &site, const QString &text, QAuthenticator *login) {
+    if (!goesTo.isEmpty()) silenced = false;  // it was the page before that said too much
+    const auto entered = ask(site, text, Question, {{GetMsgText(3505), login->user()}, {GetMsgText(3506), "", true}});
+    if (!entered) return void(*login = {});  // the page then tells that it wants one
+    login->setUser(entered->first());
+    login->setPassword(entered->last());
+    QUrl known;
+    known.setUserName(login->user(), QUrl::DecodedMode);
+    known.setPassword(login->password(), QUrl::DecodedMode);
+    logins[site.authority()] = known.userInfo(QUrl::FullyEncoded);
+}
