@@ -108,13 +108,13 @@ void MailRuns::asksForTheMissingPassword() {
 
 void MailRuns::livesWhileServersAreTested() {
     server->answers = false;
-    w().GetMailAccount();
+    gui().btnShowTabSetup->click();
     gui().chkEmailAccountsUseSMTPSSL->setChecked(false);
     gui().txtEmailAccountsSMTPServer->setText("127.0.0.1");
     gui().txtEmailAccountsSMTPPort->setText(QString::number(server->serverPort()));
     DialogAnswers answers({"ok", "stop"});
     gui().btnTestMailConnection->click();
-    QCOMPARE(answers.said[1], "Waiting for 127.0.0.1\u2026");
+    QCOMPARE(answers.said.value(1), "Waiting for 127.0.0.1\u2026");
 }
 
 JOURNEY(MailRuns)
