@@ -59,14 +59,21 @@ QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, in
         if (!copyRow(db, kind, id, copy, parent))
             throw Failure("Nothing is stored behind \"" + name + "\", so there is nothing to copy.");
         QHash<int, int> newIDs;
-        if (kind.ownsFiles)
-            for (const Row &file : db.rows(
-                     "select binID, binType, binDisplayName from binObj where binBelongsToID = :id", {{"id", id}})) {
+        const auto copyOwned = [&](const Kind &owned, const QString &which) {
+            const QString columns = owned.key + ", " + owned.type + ", " + owned.names.first();
+            const QString sql = "select " + columns + " from " + owned.table + " where " + which;
+            for (const Row &file : db.rows(sql, {{"id", id}})) {
                 const int fileID = file[0].toInt(), newID = SetIDToUse(db);
-                copyRow(db, kindOf(Entry::AnyFile), fileID, newID, copy);
+                copyRow(db, owned, fileID, newID, copy);
                 copies << Copy{{newID, copy, file[1].toInt(), file[2].toString()}, fileID};
                 newIDs[fileID] = newID;
             }
+        };
+        if (kind.ownsFiles) copyOwned(kindOf(Entry::AnyFile), "binBelongsToID = :id");
+        // Voice messages that came with a mail are often stored as if nobody owned them, but hang below it.
+        if (type == Entry::Email)
+            copyOwned(kindOf(Entry::Track), "toBelongsToID = :id or toBelongsToID = " + QString::number(Root::Tracks) +
+                                                " and toID in (select tiID from TreeItems where tiBelongsToID = :id)");
         for (const Copy &made : copies) journal(db, made);
         if (newIDs.isEmpty()) return copies;
         const QString where = " where " + kind.key + " = :copy";

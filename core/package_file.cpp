@@ -189,6 +189,8 @@ void writePackage(const QString &file, const QVector<PackageItem> &items, const 
     const auto fetch = [&](const QString &from, const Moving &moving, bool renumber) {
         if (moving.isEmpty()) return;
         Database db(file);
+        for (const char *setting : {"synchronous", "journal_mode"})  // after a crash nobody misses this file
+            db.run(QString("pragma main.%1 = off").arg(setting));
         db.transaction([&] { list(db, moving); });
         attach(db, from);  // and no transaction, which would keep the mail programs from writing
         copyObjects(db, moving, renumber);

@@ -10,6 +10,7 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/layout/objecttree.h"
+#include "mainwindow/pages.h"
 
 // Links and stamps stand out the same way, in the font that surrounds them.
 static void insertMarked(QTextEdit *editor, const QString &text, const QString &address = {}) {
@@ -206,6 +207,8 @@ void Edit::InsertAsLink(KavettaM &w) { linkTo(w, w.KVGui.tvKavetta->currentItem(
 void Edit::linkTo(KavettaM &w, const QTreeWidgetItem *item) {
     QTextEdit *editor = editorAbove(w);
     if (!editor || !item) return;
+    for (const Page &page : pages(w))
+        if (page.editor == editor && page.attach) return page.attach(w, itemId(item));
     QTextCursor before(editor->document());
     before.setPosition(editor->textCursor().position());
     if (!before.atBlockStart() && before.charFormat().isAnchor()) editor->insertPlainText(" ");

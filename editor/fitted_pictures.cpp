@@ -67,9 +67,11 @@ public:
 }  // namespace
 
 QSizeF pictureSize(const QTextDocument *document, const QTextImageFormat &format) {
+    const QImage picture = pictureOf(document, format);
+    QSizeF size = naturalSize(picture);
+    if (!picture.text(ownSizeOnly).isEmpty()) return size;
     const double wide = format.width(), high = format.height();
     if (wide > 0 && high > 0) return {wide, high};
-    QSizeF size = naturalSize(pictureOf(document, format));
     if (size.isEmpty()) size = {16, 16};  // the picture is missing
     return size * (wide > 0 ? wide / size.width() : high > 0 ? high / size.height() : 1);
 }

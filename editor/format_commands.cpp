@@ -75,7 +75,8 @@ void indent(KavettaM &w, int direction) {
             continue;
         }
         QTextListFormat format = block.textList()->format();  // an item begins or joins a list below its own
-        format.setIndent(qBound(1, format.indent() + direction, 20));
+        format.setIndent(format.indent() + direction);
+        if (format.indent() < 1 || format.indent() > 20) continue;
         if (QTextList *list = listAbove(block, format.indent()))
             list->add(block);
         else

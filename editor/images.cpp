@@ -8,7 +8,7 @@
 #include "encryption/encryption.h"
 #include "mainwindow/kavettam.h"
 
-void Image::InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocument *document) {
+void Image::InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocument *document, qint64 mostPixels) {
     Database db(w.DBName);
     auto onFailure = Decrypt::OnFailure::Ask;  // once for a page, however many pictures it has
     for (const QString &CID : CIDList) {
@@ -21,6 +21,8 @@ void Image::InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocum
         const auto data = Decrypt::DecryptData(w, row[1].toByteArray(), onFailure);
         if (!data) onFailure = Decrypt::OnFailure::Silent;
         const QImage image = decodePicture(data.value_or(QByteArray()), widestInText);
+        mostPixels -= qint64(image.width()) * image.height();
+        if (mostPixels < 0) return;
         if (!image.isNull()) document->addResource(QTextDocument::ImageResource, QUrl("cid:" + CID), image);
     }
 }

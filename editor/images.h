@@ -2,6 +2,7 @@
 
 #include <QImage>
 #include <QStringList>
+#include <limits>
 
 class KavettaM;
 class QTextDocument;
@@ -11,7 +12,10 @@ class QTextDocument;
 namespace Image {
 
 // Gives the document the stored pictures of these identifiers, for HTML that names them by reference.
-void InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocument *document);
+// A mail may hold any number of them: of a stranger's it takes as many as the memory bears.
+constexpr qint64 mostPixelsInMail = 200'000'000;
+void InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocument *document,
+                      qint64 mostPixels = std::numeric_limits<qint64>::max());
 QByteArray GetImageDataOnly(KavettaM &w, int DBID);  // decrypted; empty when there is none
 
 void Open(KavettaM &w, int DBID);  // brings the page forward; tells the user when the picture can't be shown

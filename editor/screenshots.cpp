@@ -39,6 +39,7 @@ void KavettaM::CopyImageFromSelection() {
         const QPixmap picture = isClick ? QPixmap() : grab(frame);
         on_xbtnViewAll_clicked();
         KVGui.fraImageTools->show();
+        KVGui.mnuKavetta->setVisible(!InternetConnection && !fullScreen);
         Image::Clear(*this);
         if (picture.isNull()) return;  // a way out for whoever wants none
         QGuiApplication::clipboard()->setPixmap(picture);

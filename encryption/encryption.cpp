@@ -1,6 +1,7 @@
 // Values and the passwords that open them
 #include "encryption/encryption.h"
 
+#include <QFileInfo>
 #include <QRegularExpression>
 
 #include "core/database.h"
@@ -11,16 +12,19 @@
 #include "encryption/gnupg.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 
 namespace {
 
 const QString noPassword = "PasswdDidNotMatch";
+QString lastThatFitted;  // comes first: a page and its pictures mostly have the same one, and each try takes a while
 
 QStringList known(const KavettaM &w) {
     QStringList passwords = QStringList{w.PasswdPrivate, w.PasswdPublic} + w.PasswdsOfOthers;
     passwords.removeAll(noPassword);
     passwords.removeDuplicates();
+    if (passwords.removeOne(lastThatFitted)) passwords.prepend(lastThatFitted);
     return passwords;
 }
 
@@ -36,16 +40,25 @@ QByteArray encrypted(const QByteArray &plain, const QString &password, const QSt
 
 std::optional<GnuPG::Opened> open(KavettaM &w, const QByteArray &message, Decrypt::OnFailure onFailure,
                                   const QString &target = {}) {
+    const auto decrypt = [&](const QStringList &passwords) {
+        if (target.isEmpty()) return GnuPG::decrypt(message, passwords);
+        std::optional<GnuPG::Opened> opened;
+        const double size = message.size() / 1.36;  // once it is no longer armoured
+        LongWork(w).run([&] { opened = GnuPG::decrypt(message, passwords, target); },
+                        [&] { return qMin(1.0, QFileInfo(target).size() / size); });
+        return opened;
+    };
     try {
-        auto opened = GnuPG::decrypt(message, known(w), target);
+        auto opened = decrypt(known(w));
         for (QString question = GetMsgHTML(3550); !opened && onFailure == Decrypt::OnFailure::Ask;
              question = GetMsgHTML(3551)) {
             const auto entered = prompt(w, question, {}, {400, 100}, QLineEdit::Password, GetMsgText(3054));
             if (!entered) return {};
             const BusyCursor busy;
-            opened = GnuPG::decrypt(message, {*entered}, target);
+            opened = decrypt({*entered});
             if (opened) w.PasswdsOfOthers << *entered;
         }
+        if (opened) lastThatFitted = opened->password;
         return opened;
     } catch (const Failure &failure) {
         if (onFailure == Decrypt::OnFailure::Ask) messageHtml(w, failure.html);

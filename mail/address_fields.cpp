@@ -5,6 +5,7 @@
 
 #include "core/html.h"
 #include "encryption/encryption.h"
+#include "lang/texts.h"
 #include "mail/addresses.h"
 #include "mail/contacts.h"
 #include "mail/mail_pages.h"
@@ -26,14 +27,14 @@ bool offersContacts(const QLineEdit *field) { return field->completer() && field
 // Moves what was typed into the list. What is no address stays where it can be corrected.
 bool take(KavettaM &w, QLineEdit *field, QComboBox *box, bool onlyOne = false) {
     if (picksOffered(field)) return false;
-    QVector<Address> people = typedAddresses(field->text());
-    if (people.isEmpty() && offersContacts(field))
-        people = typedAddresses(field->completer()->currentCompletion());  // the first one
+    Database db(w.DBName);
+    const QVector<Address> people = findPeople(db, Mail::meant(w, field));
     if (people.isEmpty() || (onlyOne && people.size() > 1)) {
         if (!field->text().trimmed().isEmpty())
             w.statusBar()->showMessage("Enter an email address like name@example.org, then press Return.", 5000);
         return false;
     }
+    if (!onlyOne && !Mail::canGetMail(w, people)) return false;
     if (onlyOne) box->clear();
     for (const Address &person : people) add(box, person);
     box->setCurrentIndex(box->count() - 1);
@@ -42,6 +43,21 @@ bool take(KavettaM &w, QLineEdit *field, QComboBox *box, bool onlyOne = false) {
 }
 
 }  // namespace
+
+QString Mail::meant(KavettaM &w, const QLineEdit *field) {
+    Database db(w.DBName);
+    const bool isClear = !offersContacts(field) || !findPeople(db, field->text()).isEmpty();
+    return isClear ? field->text() : field->completer()->currentCompletion();
+}
+
+bool Mail::canGetMail(KavettaM &w, const QVector<Address> &people) {
+    for (const Address &person : people) {
+        if (!person.address.isEmpty() && !person.address.endsWith(noAddress, Qt::CaseInsensitive)) continue;
+        messageHtml(w, GetMsgHTML(3252).replace("_Name_", person.name.toHtmlEscaped()));
+        return false;
+    }
+    return true;
+}
 
 void KavettaM::ComboBoxFill(QComboBox *cbxTarget, const QString &rawList) {
     if (rawList.size() < 3) return;

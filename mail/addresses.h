@@ -13,6 +13,8 @@ struct Address {
 bool isMailAddress(const QString &text);
 // Whether a contact may have it. That can be the address of a person in the same house, too.
 bool isContactAddress(const QString &text);
+// People from an address book who have none get one that ends like this, by which they are found again.
+inline const QString noAddress = "@no-address.invalid";
 
 // The stored form of several: "Ann,ann@x.org;Bob,bob@x.org". Reading also takes "Ann <ann@x.org>" and bare addresses,
 // and readable names for encoded ones. What holds no address is left out.

@@ -11,6 +11,7 @@
 #include "mail/contacts.h"
 #include "mail/mail_pages.h"
 #include "mail/mails.h"
+#include "mainwindow/completion.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
@@ -37,8 +38,9 @@ void Mail::Reply(KavettaM &w, int DBID) {
 }
 
 void Mail::Forward(KavettaM &w, int DBID, const QString &recipient) {
-    const QVector<Address> people = typedAddresses(recipient);
     Database db(w.DBName);
+    const QVector<Address> people = findPeople(db, recipient);
+    if (!canGetMail(w, people)) return;
     const auto contact = people.size() == 1 ? GetContactByEmailAddress(db, people[0].address) : std::nullopt;
     if (!contact || !KVTree::TreeViewNodeSearchByID(w, contact->DBID))
         return messageHtml(w, GetMsgHTML(3090), GetMsgText(3079));
@@ -46,23 +48,34 @@ void Mail::Forward(KavettaM &w, int DBID, const QString &recipient) {
 }
 
 // A small window with one line, which completes the names of the contacts
-static QString askRecipient(KavettaM &w) {
+static QVector<Address> askRecipient(KavettaM &w) {
     QDialog dialog(&w);
     dialog.setFixedSize(640, 48);
     auto *line = new QLineEdit;
     line->setCompleter(w.mcCompleter);
     (new QFormLayout(&dialog))->addRow(GetMsgText(3082), line);
-    QObject::connect(line, &QLineEdit::returnPressed, &dialog, &QDialog::accept);
-    return dialog.exec() == QDialog::Accepted ? line->text() : QString();
+    QObject::connect(line, &QLineEdit::returnPressed, &dialog, [&] {
+        if (picksOffered(line)) return;
+        line->setText(Mail::meant(w, line));
+        dialog.accept();
+    });
+    while (dialog.exec() == QDialog::Accepted && !line->text().isEmpty()) {
+        Database db(w.DBName);
+        const QVector<Address> people = findPeople(db, line->text());
+        if (people.isEmpty())
+            message(w, 3096);
+        else if (Mail::canGetMail(w, people))
+            return people;
+    }
+    return {};
 }
 
 void Mail::EmailThis(KavettaM &w, QTreeWidgetItem *item) {
     if (!databaseIsOpen(w) || !item) return;
+    if (!isForMails(itemType(item))) return message(w, 9130);
     const int DBID = itemId(item);
-    const QString typed = askRecipient(w);
-    if (typed.isEmpty()) return;
-    QVector<Address> people = typedAddresses(typed);
-    if (people.isEmpty()) return message(w, 3096);
+    QVector<Address> people = askRecipient(w);
+    if (people.isEmpty()) return;
     Database db(w.DBName);
     for (Address &person : people)
         if (const auto contact = GetContactByEmailAddress(db, person.address)) person.name = contact->NickName;
@@ -87,5 +100,5 @@ void KavettaM::on_actionEmailReply_triggered(bool) {
 void KavettaM::on_btnEmailViewReply_clicked(bool) { Mail::Reply(*this, openObject(KVGui.stabEmailView)); }
 void KavettaM::on_btnEmailViewForward_clicked(bool) {
     const int DBID = openObject(KVGui.stabEmailView);
-    if (DBID > 0) Mail::Forward(*this, DBID, KVGui.txtEmailViewForward->text());
+    if (DBID > 0) Mail::Forward(*this, DBID, Mail::meant(*this, KVGui.txtEmailViewForward));
 }

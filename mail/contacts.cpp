@@ -1,5 +1,7 @@
 #include "mail/contacts.h"
 
+#include <QSqlQuery>
+
 namespace {
 
 std::optional<ContactRecord> read(Database &db, const QString &condition, const QVariant &key) {
@@ -62,6 +64,36 @@ std::optional<ContactRecord> GetContactByEmailAddress(Database &db, const QStrin
     auto contact = read(db, "lower(trim(mcMailAddress)) = :key", address);
     if (contact) contact->NickName = contactName(contact->NickName);
     return contact;
+}
+
+static QVector<Address> called(Database &db, const QString &name) {
+    QVector<Address> people;
+    db.each("select mcNickName, mcFirstName || ' ' || mcLastName, mcMailAddress from MailContacts", {},
+            [&](const QSqlQuery &row) {
+                const QString nickName = contactName(row.value(0).toString());
+                for (const QString &known : {nickName, row.value(1).toString().simplified()})
+                    if (known.compare(name, Qt::CaseInsensitive) == 0) {
+                        people << Address{nickName, row.value(2).toString().trimmed()};
+                        return;
+                    }
+            });
+    return people;
+}
+
+QVector<Address> findPeople(Database &db, const QString &text) {
+    QVector<Address> people;
+    for (const QString &part : text.split(';')) {
+        const QVector<Address> typed = typedAddresses(part);
+        people += typed;
+        if (!typed.isEmpty()) continue;
+        for (const QString &name : part.split(',')) {
+            if (name.trimmed().isEmpty()) continue;
+            const QVector<Address> found = called(db, name.simplified());
+            if (found.size() != 1) return {};
+            people += found;
+        }
+    }
+    return people;
 }
 
 Object AddContact(Database &db, ContactRecord contact, int parent) {

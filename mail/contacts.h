@@ -6,6 +6,7 @@
 
 #include "core/kinds.h"
 #include "core/objects.h"
+#include "mail/addresses.h"
 
 // A person in the address book: an object of the tree, found by its address.
 struct ContactRecord {
@@ -22,6 +23,9 @@ struct ContactRecord {
 std::optional<ContactRecord> readContact(Database &db, int DBID);
 // Finds the address in any case. The nick name comes without the separators of address lists.
 std::optional<ContactRecord> GetContactByEmailAddress(Database &db, const QString &EmailAddress);
+// Whom a person means by what he types: addresses, or names of contacts. Nothing when one of them is nobody's name, or
+// several people's.
+QVector<Address> findPeople(Database &db, const QString &text);
 
 // The name as it is stored: commas and semicolons separate people in lists.
 QString contactName(QString name);

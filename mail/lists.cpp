@@ -164,6 +164,7 @@ void Mail::emptyLists(KavettaM &w) {
 }
 
 void Mail::connectPages(KavettaM &w) {
+    takeMailLinks(w);
     const Ui_Kavetta &gui = w.KVGui;
     // From the text, where the Tab key writes
     auto *send =

@@ -7,6 +7,7 @@
 #include "mail/addresses.h"
 
 class KavettaM;
+class QLineEdit;
 class QTreeWidgetItem;
 
 // The mail pages of the window: writing, reading, answering and the two lists. The records are in mail/mails.h.
@@ -30,6 +31,13 @@ QString GetMailDataOnly(KavettaM &w, int DBID);  // its text as HTML
 void GetImagesForEmail(KavettaM &w);             // those that lie on web servers, for the mail that is shown
 QImage placeHolderImage();                       // stands for them until then
 
+// What was typed there, or the first contact that the field offers when nobody is called so.
+QString meant(KavettaM &w, const QLineEdit *field);
+bool canGetMail(KavettaM &w, const QVector<Address> &people);  // tells the user who has no address
+
+// Whether objects of this type can be sent. Films are too large for any mailbox.
+bool isForMails(int EntryType);
+
 // Answering: a copy of the mail with all its files, which the user goes on to write
 int answer(KavettaM &w, int DBID, int parent, const QString &to, const QString &cc);  // its identifier, or -1
 void Reply(KavettaM &w, int DBID);
@@ -48,7 +56,8 @@ void followSending(KavettaM &w);  // once the tree is up to date
 enum class Show { AllMonth, ToDay, DateSelected };
 void ShowInbox(KavettaM &w, Show days);
 void ShowOutbox(KavettaM &w, Show days);
-void emptyLists(KavettaM &w);    // after new mail has come
-void connectPages(KavettaM &w);  // keys and what follows a look at a page
+void emptyLists(KavettaM &w);     // after new mail has come
+void connectPages(KavettaM &w);   // keys and what follows a look at a page
+void takeMailLinks(KavettaM &w);  // "mailto:" begins a letter from now on
 
 }  // namespace Mail

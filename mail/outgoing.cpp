@@ -42,7 +42,8 @@ Recipients readRecipients(const QString &records, bool copies) {
     for (const QString &record : records.split(';')) {
         if (record.size() <= (copies ? 0 : 5)) continue;
         const QVector<Address> people = readAddresses(record);
-        if (people.isEmpty()) throw Failure(QString("The recipient \"%1\" has no email address.").arg(record));
+        if (people.isEmpty() || people[0].address.endsWith(noAddress, Qt::CaseInsensitive))
+            throw Failure(QString("The recipient \"%1\" has no email address.").arg(record));
         if (copies && people[0].address.compare(HiddenRecipients, Qt::CaseInsensitive) == 0) {
             list.hidden = true;
             continue;

@@ -28,7 +28,8 @@ QString Received::iconOf(const QString &FormatData) {
 
 QVector<NewTreeRow> Received::missingItems(Database &db) {
     QVector<NewTreeRow> items;
-    for (const char *table : {"MsgIDs", "TreeviewLog"}) createTable(db, table);
+    if (!db.hasTable("MsgIDs")) return items;
+    createTable(db, "TreeviewLog");
     // What the window has made since it saved the tree stands in its journal.
     const QString hanging = " except select tiID from TreeItems except select tlType from TreeviewLog",
                   mails = "(select moID from MsgIDs" + hanging + ")";
@@ -67,9 +68,10 @@ bool Received::hangMissingItems(Database &db) {
     return db.transaction([&] {
         const auto items = missingItems(db);
         if (items.isEmpty()) return false;
-        QVector<TreeRow> tree = readTree(db);
+        const QVector<TreeRow> stored = readTree(db);
+        QVector<TreeRow> tree = stored;
         addBelow(tree, items);
-        writeTree(db, tree);
+        writeTree(db, tree, stored);
         return true;
     });
 }

@@ -83,7 +83,7 @@ bool askPassword(KavettaM &w, Account &account, MailServer &server) {
 
 // The mail on its way: a window that comes after a crash must know it, too. 0 for none
 int mailOnItsWay(Database &db) {
-    createTable(db, "MsgIDs");
+    if (!db.hasTable("MsgIDs")) return 0;
     return db.value("select MessgeID from MsgIDs where kvMsgID = 'sending'").toInt();
 }
 void setMailOnItsWay(Database &db, int DBID) {
@@ -144,8 +144,8 @@ void Mail::SendMail(KavettaM &w, int DBID) {
     Encrypt::EncryptForOthers(w, DBID);
     const QString begins = "Preparing mail and possible attachments";
     setStatus(w, "SendMail", begins);
-    w.SendMailProcess = startBackground("Tasksend", {w.DBName, account->address, QString::number(DBID)});
     setMailOnItsWay(db, DBID);
+    w.SendMailProcess = startBackground("Tasksend", {w.DBName, account->address, QString::number(DBID)});
     w.RepositionID = DBID;
     w.SendMailStatTimer.start();
     gui.pbarEmailSendStatus->setFormat(begins);

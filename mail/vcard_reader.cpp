@@ -240,7 +240,7 @@ QString inventedAddress(const ContactRecord &person) {
     static const QRegularExpression separators(R"([\s,;"<>@]+)");
     const bool hasNames = !person.FirstName.isEmpty() || !person.LastName.isEmpty();
     QString name = hasNames ? person.FirstName + "." + person.LastName : person.NickName;
-    return name.replace(separators, ".") + "@no-address.invalid";
+    return name.replace(separators, ".") + noAddress;
 }
 
 QVector<ContactRecord> readCards(const QByteArray &file) {

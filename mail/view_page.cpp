@@ -3,8 +3,8 @@
 #include "core/html.h"
 #include "core/kinds.h"
 #include "core/references.h"
+#include "editor/fitted_pictures.h"
 #include "editor/images.h"
-#include "editor/richtext.h"
 #include "encryption/encryption.h"
 #include "mail/body.h"
 #include "mail/contacts.h"
@@ -52,7 +52,11 @@ static const Opens mails(
         if (Mail::GetMailDataForEdit(w, DBID, true)) setRead(w, DBID);
     });
 
-QImage Mail::placeHolderImage() { return KVTree::icon("_system-help.png").pixmap(22, 22).toImage(); }
+QImage Mail::placeHolderImage() {
+    QImage image = KVTree::icon("_image.png").pixmap(22, 22).toImage();
+    image.setText(ownSizeOnly, "yes");
+    return image;
+}
 
 namespace {
 
@@ -61,8 +65,7 @@ void empty(const Ui_Kavetta &gui) {
     for (QLineEdit *field : {gui.txtEmailViewSubject, gui.txtEmailViewFrom}) field->clear();
     gui.txtEmailViewFrom->setToolTip("");
     gui.lblEmailViewDateStampData->clear();
-    // A new document: the old one still has the pictures of the mail before, which this one could name.
-    gui.txtEmailViewer->setDocument(new RichText(gui.txtEmailViewer));
+    gui.txtEmailViewer->clear();  // with the pictures of the mail before, which this one could name
     setOpenObject(gui.stabEmailView, 0);
 }
 
@@ -112,7 +115,7 @@ bool Mail::GetMailDataForView(KavettaM &w, int DBID) {
         QTextDocument *document = gui.txtEmailViewer->document();
         document->addResource(QTextDocument::ImageResource, QUrl(placeHolder), placeHolderImage());
         const QString page = tamed(hasTooManyTables(*stored) ? StripHTMLBody(*stored) : *stored);
-        Image::InsertAsResource(w, picturesOf(db, *mail, page), document);
+        Image::InsertAsResource(w, picturesOf(db, *mail, page), document, Image::mostPixelsInMail);
         gui.txtEmailViewer->setHtml(SetImagesForEmail(page).remove("<img src=\"\" />"));
     }
     setOpenObject(gui.stabEmailView, DBID);

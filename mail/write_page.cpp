@@ -1,5 +1,6 @@
 // The page where a mail is written
 #include <QRegularExpression>
+#include <QStatusBar>
 #include <QTextDocumentFragment>
 
 #include "core/html.h"
@@ -27,6 +28,8 @@
 #include "tree/removal.h"
 #include "tree/tree.h"
 
+static void attach(KavettaM &w, int DBID);
+
 static const HoldsObject writing([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabEmailSend,
             .editor = gui.txtEmailEditor,
@@ -38,6 +41,7 @@ static const HoldsObject writing([](const Ui_Kavetta &gui) -> Page {
                     else
                         Mail::SaveEmail(w);
                 },
+            .attach = attach,
             .besides = {gui.txtEmailSendTo, gui.txtEmailSendCc},
             .lists = {gui.cbxEmailSendTo, gui.cbxEmailSendCc}};
 });
@@ -105,7 +109,7 @@ void givePictures(KavettaM &w, const QString &html) {
     const QImage placeHolder = Mail::placeHolderImage();
     for (const Mail::RemoteImage &image : Mail::remoteImages(html))
         document->addResource(QTextDocument::ImageResource, QUrl(image.address), placeHolder);
-    Image::InsertAsResource(w, ScanForCIDs(html), document);
+    Image::InsertAsResource(w, ScanForCIDs(html), document, Image::mostPixelsInMail);
 }
 
 void setText(KavettaM &w, const Text &text) {
@@ -289,12 +293,15 @@ std::optional<Mail::Saved> Mail::SaveEmail(KavettaM &w) {
         message(w, 3002);
         return {};
     }
+    Database db(w.DBName);
     // Whoever types an address and presses Send means it, also without the Return key.
-    if (!typedAddresses(gui.txtEmailSendTo->text()).isEmpty()) w.on_txtEmailSendTo_returnPressed();
-    if (!typedAddresses(gui.txtEmailSendCc->text()).isEmpty()) w.on_txtEmailSendCc_returnPressed();
+    const auto isMeant = [&](const QLineEdit *field) {
+        return !(field->isModified() ? findPeople(db, field->text()) : typedAddresses(field->text())).isEmpty();
+    };
+    if (isMeant(gui.txtEmailSendTo)) w.on_txtEmailSendTo_returnPressed();
+    if (isMeant(gui.txtEmailSendCc)) w.on_txtEmailSendCc_returnPressed();
     const QVector<Address> people = readAddresses(w.ComboBox2List(gui.cbxEmailSendTo));
     const Written mail = written(w);
-    Database db(w.DBName);
     QVector<Object> added;
     db.transaction([&] { store(w, db, DBID, ownerAmong(db, w, people, added), mail); });
     for (const Object &contact : added) showNew(w, contact, "_folder.png");
@@ -356,26 +363,31 @@ int Mail::answer(KavettaM &w, int DBID, int parent, const QString &to, const QSt
     return draft;
 }
 
-// What is selected in the tree becomes part of the mail: a text is added to its text, anything else is copied.
+bool Mail::isForMails(int EntryType) {
+    return QStringList({"MailObj", "DocObj", "TrackObj", "binObj"}).contains(kindOf(EntryType).table);
+}
+
+// A text is added to that of the mail, anything else is copied.
+static void attach(KavettaM &w, int DBID) {
+    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
+    QTreeWidgetItem *mail = KVTree::TreeViewNodeSearchByID(w, openObject(w.KVGui.stabEmailSend));
+    if (!item || !mail) return;
+    const int type = itemType(item);
+    if (DBID <= Root::New || !Mail::isForMails(type)) return message(w, 9130);
+    mail->setExpanded(true);
+    if (type == Entry::Email) return void(Mail::GetMailDataForEdit(w, DBID, true));
+    if (kindOf(type).table == "DocObj") return Doc::GetDocDataForMailEdit(w, DBID);
+    const QString name = item->text(0);
+    if (item->parent() != mail) CopyObject(w, mail, DBID, name, type);  // a file that was dropped is there already
+    w.statusBar()->showMessage(GetMsgText(3254).replace("_Name_", name), 8000);
+}
+
 void KavettaM::AddAsEmailAttachment() {
     const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
-    QTreeWidgetItem *mail = KVTree::TreeViewNodeSearchByID(*this, openObject(KVGui.stabEmailSend));
-    if (!item || !mail) return;
-    const int DBID = itemId(item), type = itemType(item);
-    const QString table = kindOf(type).table;
-    if (type == Entry::Email) {
-        Mail::GetMailDataForEdit(*this, DBID, true);
-    } else if (type == Entry::Document || type == Entry::Note) {
-        Doc::GetDocDataForMailEdit(*this, DBID);
-    } else if (type >= 500 && type <= 505) {
-        showPage(*this, KVGui.stabEmailSend);
-        Edit::InsertImage(*this);
-    } else if (DBID > Root::New && (table == "binObj" || table == "TrackObj")) {
-        CopyObject(*this, mail, DBID, item->text(0), type);
-    } else {
-        return messageHtml(*this, GetMsgHTML(9130));
-    }
-    mail->setExpanded(true);
+    if (!item) return;
+    if (itemType(item) < 500 || itemType(item) > 505) return attach(*this, itemId(item));
+    showPage(*this, KVGui.stabEmailSend);
+    Edit::InsertImage(*this);
 }
 
 void KavettaM::on_actionAddAsEmailAttachment_triggered(bool) {
@@ -401,8 +413,9 @@ void KavettaM::on_btnNewEmail_clicked(bool) { writeNewEmail(*this); }
 // To nobody yet when it is no contact
 static void writeTo(KavettaM &w, int DBID) {
     Database db(w.DBName);
-    const auto person = readContact(db, DBID);
-    writeNewEmail(w, person ? QVector<Address>{{person->NickName, person->MailAddress}} : QVector<Address>());
+    QVector<Address> people;
+    if (const auto person = readContact(db, DBID)) people << Address{person->NickName, person->MailAddress};
+    if (Mail::canGetMail(w, people)) writeNewEmail(w, people);
 }
 void KavettaM::on_actionWriteEmailTo_triggered(bool) {
     if (const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem()) writeTo(*this, itemId(item));

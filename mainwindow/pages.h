@@ -25,7 +25,9 @@ struct Page {
     QWidget *widget;
     QTextEdit *editor = nullptr;  // where the user writes
     QLineEdit *title = nullptr;
-    void (*save)(KavettaM &) = nullptr;   // none for a page that only shows; without an object it makes one
+    void (*save)(KavettaM &) = nullptr;  // none for a page that only shows; without an object it makes one
+    // Takes an object of the tree into the page's own, where a link to it would lead nowhere
+    void (*attach)(KavettaM &, int DBID) = nullptr;
     void (*clear)(KavettaM &) = nullptr;  // what still tells of the object when all texts, fields and boxes are empty
     QVector<QWidget *> besides = {};      // fields that are no part of the object
     QVector<QWidget *> lists = {};        // combo boxes and lists whose rows belong to it, whichever is chosen

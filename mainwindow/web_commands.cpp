@@ -1,6 +1,7 @@
 // The four web views. Commands work on the one in front.
 #include <QApplication>
 #include <QClipboard>
+#include <QDesktopServices>
 #include <QDir>
 #include <QJsonArray>
 #include <QJsonDocument>
@@ -60,6 +61,7 @@ static QWebEngineView *showWebPage(KavettaM &w) {
 // Going to pages
 
 void showOnWebPage(KavettaM &w, const QUrl &address) {
+    if (address.scheme() == "mailto") return void(QDesktopServices::openUrl(address));
     QWebEngineView *view = showWebPage(w);
     for (QWebEngineSettings *settings : {view->settings(), view->page()->profile()->settings()}) {
         settings->setAttribute(QWebEngineSettings::PluginsEnabled, w.flgWebPlugins);

@@ -9,6 +9,7 @@
 #include <QTextDocumentWriter>
 #include <QTextList>
 #include <QTextTable>
+#include <algorithm>
 #include <memory>
 #include <numeric>
 
@@ -43,7 +44,7 @@ void unfold(QTextTable &table) {
     QTextCursor place(table.document());
     place.setPosition(table.firstPosition() - 1);
     table.removeRows(0, table.rows());
-    place.insertText(rows.join(QChar(QChar::LineSeparator)));
+    place.insertText(QChar(QChar::LineSeparator) + rows.join(QChar(QChar::LineSeparator)));
 }
 
 // Each paragraph would become a cell.
@@ -64,20 +65,26 @@ void joinParagraphs(const QTextTableCell &cell) {
 
 double widthOf(const QTextLength &length, double whole) {
     if (length.type() == QTextLength::PercentageLength) return length.rawValue() * whole / 100;
-    return length.type() == QTextLength::FixedLength ? qMin(length.rawValue() * screenPoint, whole) : 0;
+    return length.type() == QTextLength::FixedLength ? length.rawValue() * screenPoint : 0;
 }
 
 void setWidths(QTextTable &table) {
     QTextTableFormat format = table.format();
-    const double chosen = widthOf(format.width(), paperWidth), whole = chosen > 0 ? chosen : paperWidth;
+    const double chosen = widthOf(format.width(), paperWidth);
+    double whole = chosen > 0 ? chosen : paperWidth;
     QVector<double> widths;
     for (const QTextLength &length : format.columnWidthConstraints()) widths << widthOf(length, whole);
     const double taken = std::accumulate(widths.begin(), widths.end(), 0.0);
-    const double rest = qMax(whole - taken, whole / 10) / qMax(1, widths.count(0));
+    if (taken > 0) {
+        const double rest = qMax(whole - taken, whole / 10) / qMax(1, widths.count(0));
+        std::replace(widths.begin(), widths.end(), 0.0, rest);
+        whole = std::accumulate(widths.begin(), widths.end(), 0.0);
+    }
+    const double factor = qMin(1.0, paperWidth / whole);
     QVector<QTextLength> columns;
-    for (const double width : widths) columns << QTextLength(QTextLength::FixedLength, width > 0 ? width : rest);
+    for (const double width : widths) columns << QTextLength(QTextLength::FixedLength, width * factor);
     format.setColumnWidthConstraints(taken > 0 ? columns : QVector<QTextLength>());
-    format.setWidth(QTextLength(QTextLength::FixedLength, whole));
+    format.setWidth(QTextLength(QTextLength::FixedLength, whole * factor));
     format.setAlignment(format.alignment() ? format.alignment() : Qt::AlignLeft);
     table.setFormat(format);
 }
@@ -108,6 +115,9 @@ QTextCharFormat prepared(QTextCharFormat format) {
     format.setFontFamily(font.family());
     format.setFontPointSize(qRound(2 * QFontInfo(font).pointSizeF()) / 2.0);
     if (font.weight() > QFont::Normal) format.setFontWeight(QFont::Bold);
+    const auto place = format.verticalAlignment();  // that of a cell would lift the words off their line
+    if (place != QTextCharFormat::AlignSuperScript && place != QTextCharFormat::AlignSubScript)
+        format.clearProperty(QTextFormat::TextVerticalAlignment);
     if (format.anchorHref().startsWith("cid:")) format.clearProperty(QTextFormat::AnchorHref);  // leads nowhere there
     return format;
 }

@@ -123,10 +123,9 @@ Object PackageMngr::store(KavettaM &w, const QVector<PackageItem> &items, const 
     const auto remove = qScopeGuard([&] {
         for (const QString &file : {plain, closed}) QFile::remove(file);
     });
-    const auto written = [&](const QString &file) {
-        return [=] { return qMin(1.0, double(QFileInfo(file).size()) / double(size + 1)); };
-    };
-    LongWork(w).run([&] { writePackage(plain, items, w.DBName, w.PackageDB); }, written(plain));
+    const auto sizeOfFile = [](const QString &file) { return double(QFileInfo(file).size()); };
+    LongWork(w).run([&] { writePackage(plain, items, w.DBName, w.PackageDB); },
+                    [&] { return qMin(1.0, sizeOfFile(plain) / double(size + 1)); });
     Encrypt::EncryptForOthers(w, plain, password);
 
     const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, before);
@@ -156,7 +155,10 @@ Object PackageMngr::store(KavettaM &w, const QVector<PackageItem> &items, const 
             return package;
         });
     };
-    LongWork(w).run(closeAndStore, written(closed));
+    const double atFirst = sizeOfFile(w.DBName), atLast = 2 * 1.36 * sizeOfFile(plain);  // it is written twice
+    LongWork(w).run(closeAndStore, [&] {
+        return qMin(1.0, (sizeOfFile(closed) + qMax(0.0, sizeOfFile(w.DBName) - atFirst)) / atLast);
+    });
     return package;
 }
 
@@ -174,7 +176,8 @@ void PackageMngr::SavePackage(KavettaM &w) {
     }
     const PausedTimers pause(w);
     const bool hasPassword = w.PasswdPublic != "PasswdDidNotMatch";
-    const auto password = hasPassword ? w.PasswdPublic : prompt(w, GetMsgHTML(9170));
+    const auto password =
+        hasPassword ? w.PasswdPublic : prompt(w, GetMsgHTML(9170), {}, {400, 100}, QLineEdit::Password);
     if (!password || password->isEmpty()) return;
 
     const QString entered = gui.txtPackagerName->text().trimmed(),

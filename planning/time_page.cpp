@@ -18,6 +18,7 @@
 #include "lang/texts.h"
 #include "mail/addresses.h"
 #include "mail/contacts.h"
+#include "mail/mail_pages.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
@@ -344,6 +345,7 @@ void KavettaM::on_actionInvite_triggered(bool) {
                             : nullptr;
     if (!people) return;
     Database db(DBName);
-    if (const auto contact = readContact(db, itemId(item)))
-        ComboBoxFill(people, ComboBox2List(people) + ';' + writeAddresses({{contact->NickName, contact->MailAddress}}));
+    const auto contact = readContact(db, itemId(item));
+    if (!contact || !Mail::canGetMail(*this, {{contact->NickName, contact->MailAddress}})) return;
+    ComboBoxFill(people, ComboBox2List(people) + ';' + writeAddresses({{contact->NickName, contact->MailAddress}}));
 }

@@ -95,6 +95,7 @@ private slots:
         start();
         create("Retreat", QDate(2026, 12, 31));
         QDateTimeEdit *starts = gui().dteTIMStarts;
+        w().activateWindow();
         QTRY_VERIFY(starts->hasFocus());
         const QDateTime before(QDate(2026, 12, 31), QTime(8, 0));
         struct Case {

@@ -132,7 +132,7 @@ void Encryption::whatIsSavedAgainKeepsItsPassword() {
         const char *stored;
     } pages[] = {
         {note, Entry::Note, gui().txtDocEditor, gui().btnSaveDoc, "select docData from DocObj where docID=:id"},
-        {mail, Entry::Email, gui().txtEmailEditor, nullptr, "select moHTMLBody from MailObj where moID=:id"},
+        {mail, Entry::Email, gui().txtEmailEditor, gui().btnSaveEmail, "select moHTMLBody from MailObj where moID=:id"},
         {contact, Entry::Contact, gui().txtContactsEditor, gui().btnSaveContact,
          "select mcNotes from MailContacts where mcID=:id"},
         {meeting, Entry::TimeItem, gui().txtTIMEditor, gui().btnSaveTIM,
@@ -148,7 +148,7 @@ void Encryption::whatIsSavedAgainKeepsItsPassword() {
                                   : KVObject::GetDataForViewOrPlay(w(), page.type, page.DBID);
         if (page.type == Entry::Note) KVObject::EditObj(w(), false);
         page.editor->append("and 2 west");
-        page.save ? page.save->click() : Mail::keep(w());
+        page.save->click();
         const QByteArray stored = db().value(page.stored, {{"id", page.DBID}}).toByteArray();
         QVERIFY2(opened(stored).contains("2 west"), page.stored);
     }
@@ -218,6 +218,9 @@ void Encryption::aMailOpensWithThePasswordForSharing() {
     const int mail = db().value("select moID from MailObj").toInt();
     QVERIFY(mail > 0);
     DialogAnswers answers({"their", "ours"});  // once, for the mail and all its files
+    KVObject::GetDataForViewOrPlay(w(), 503,
+                                   db().value("select binID from binObj where binDisplayName='red.png'").toInt());
+    QCOMPARE(gui().lblImageView->pixmap(Qt::ReturnByValue).toImage().pixelColor(0, 0), QColor(Qt::red));
     KVObject::GetDataForViewOrPlay(w(), Entry::Email, mail);
     QVERIFY(gui().txtEmailViewer->toPlainText().startsWith("Look here"));
     QVector<QColor> shown;

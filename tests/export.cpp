@@ -258,7 +258,7 @@ void Export::aCardOfEachContact() {
     QVERIFY(all.value(0).toByteArray().startsWith(ann + "\r\nBEGIN:VCARD\n"));
     QVERIFY(all[0].toByteArray().endsWith("END:VCARD\r\n"));
     QCOMPARE(all.mid(1), Row({608, 1}));
-    QVERIFY(!all[0].toByteArray().contains("encrypted") && answers.said.last().contains("Encrypted notes are not"));
+    QVERIFY(!all[0].toByteArray().contains("encrypted") && answers.said.join(' ').contains("Encrypted notes are not"));
 }
 
 void Export::aFullDiskLeavesNoHalfFile() {

@@ -145,6 +145,7 @@ void Files::theWatchedFolderLosesNothing() {
     const QString lock = write(folder->filePath("clock.txt"), "12:00");
     const QString backup = folder->filePath("notes of 2031");
     QVERIFY(QFile::copy(database, backup));
+    const QString packed = write(folder->filePath("notes.db.zip"), "PK");
     mkfifo(QFile::encodeName(folder->filePath(".pipe")), 0600);  // whoever opens it waits for ever
     QVERIFY(QFile::link(folder->filePath(".pipe"), folder->filePath("pipe.txt")));
     const QString growing = write(folder->filePath("growing.txt"), "");
@@ -177,7 +178,7 @@ void Files::theWatchedFolderLosesNothing() {
         QTRY_VERIFY(imported("late.txt"));
         QTRY_COMPARE(answers.said.size(), 1);
     }
-    for (const QString &left : {lock, backup, folder->filePath("large.iso")})
+    for (const QString &left : {lock, backup, packed, folder->filePath("large.iso")})
         QVERIFY2(QFile::exists(left), qPrintable(left));
 }
 

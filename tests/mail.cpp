@@ -29,6 +29,9 @@ private slots:
     void readsWhatASenderHasLocked();
     void aStrangerSeesNoPictureOfTheUsers();
     void forwardsOnceToWhoIsPicked();
+    void knowsPeopleByName();
+    void linksBeginLetters();
+    void whatIsDroppedOnALetterIsAttached();
     void theUnreadableLeavesNothingOfTheMailBefore();
     void listsByDayAndPerson();
     void aProgramThatDiesLeavesTheWindowUsable();
@@ -268,6 +271,10 @@ void Mails::aStrangerSeesNoPictureOfTheUsers() {
     }
     view(mail);
     QVERIFY(firstPicture(gui().txtEmailViewer) != QColor(Qt::red));
+    select(mail);
+    gui().actionEdit->trigger();
+    QVERIFY(firstPicture(gui().txtEmailEditor) != QColor(Qt::red));
+    QVERIFY(!gui().txtEmailEditor->toHtml().contains(id));
     gui().btnEmailViewReply->click();
     const int reply = openObject(gui().stabEmailSend);
     QVERIFY(reply != mail);
@@ -293,7 +300,15 @@ void Mails::forwardsOnceToWhoIsPicked() {
     }
     showNew(w(), bob, {});
     DB::ReadInMailContacts(w());
-    view(receive("ann@example.org", "Holiday", "<p>We are going to the sea.</p>", "2024_Mar_07_09:05"));
+    const int mail = receive("ann@example.org", "Holiday", "<p>We are going to the sea.</p>", "2024_Mar_07_09:05");
+    {  // a voice message, as the mail program stores it
+        Database database = db();
+        const Object voice = addObject(database, mail, 400, "Hello",
+                                       {{"toBelongsToID", Root::Tracks}, {"toFormat", "audio/mpeg,mp3,400,0"}});
+        showNew(w(), voice, {});
+    }
+    KVTree::SaveTreeWidget(w());
+    view(mail);
     QLineEdit *to = gui().txtEmailViewForward;
     w().activateWindow();
     QVERIFY(QTest::qWaitForWindowActive(&w(), 10000));
@@ -305,6 +320,77 @@ void Mails::forwardsOnceToWhoIsPicked() {
     QTRY_COMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "Bob,bob@example.org");
     QTest::qWait(50);  // for a second one
     QCOMPARE(gui().tvKavetta->find(bob.id)->childCount(), 1);
+    const int copy = openObject(gui().stabEmailSend);
+    QCOMPARE(gui().tvKavetta->find(copy)->childCount(), 1);
+    QCOMPARE(db().value("select toDisplayName from TrackObj where toBelongsToID=:id", {{"id", copy}}), "Hello");
+}
+
+void Mails::knowsPeopleByName() {
+    start();
+    {
+        Database database = db();
+        AddContact(database, {.NickName = "Ben", .MailAddress = "ben@example.org", .LastName = "Miller"});
+        AddContact(database, {.NickName = "Ann", .MailAddress = "ann@example.org"});
+        AddContact(database, {.NickName = "ann", .MailAddress = "ann@example.com"});
+        showNew(w(), AddContact(database, {.NickName = "Grandma", .MailAddress = "Grandma" + noAddress}), {});
+        QCOMPARE(writeAddresses(findPeople(database, " ben; eve@example.org")),
+                 "Ben,ben@example.org;eve,eve@example.org");
+        QCOMPARE(writeAddresses(findPeople(database, "BEN;Grandma")),
+                 "Ben,ben@example.org;Grandma,grandma" + noAddress);
+        QVERIFY(findPeople(database, "Ann").isEmpty());  // which one?
+        QVERIFY(findPeople(database, "Ben, Eve").isEmpty());
+    }
+    select(addFile(Root::Binaries, "Report.txt", "Numbers", 600));
+    DialogAnswers answers({"Nobody", "ok", "Grandma", "ok", "Ben", "ok", "ok"});
+    gui().actionEmailThis->trigger();
+    QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "Ben,ben@example.org");
+
+    select(db().value("select mcID from MailContacts where mcNickName='Grandma'").toInt());
+    gui().actionWriteEmailTo->trigger();
+    QCOMPARE(answers.said.last(), "Grandma has no email address. Add one on the page of this contact, then try again.");
+}
+
+void Mails::linksBeginLetters() {
+    start();
+    emit gui().txtDocViewer->anchorClicked(QUrl(
+        "mailto:ann@example.org,bob@example.org?subject=Tea%20%26%20cake&cc=eve@example.org&body=At%20five?%0D%0AAnn"));
+    QTRY_COMPARE(gui().txtEmailSendSubject->text(), "Tea & cake");
+    QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "ann,ann@example.org;bob,bob@example.org");
+    QCOMPARE(w().ComboBox2List(gui().cbxEmailSendCc), "eve,eve@example.org");
+    QCOMPARE(gui().txtEmailEditor->toPlainText(), "At five?\nAnn");
+    QVERIFY(gui().txtEmailEditor->isVisible());
+}
+
+void Mails::whatIsDroppedOnALetterIsAttached() {
+    start();
+    {
+        DialogAnswers answers({"Plans", "Letter"});
+        gui().actionNewDocument->trigger();
+        gui().txtDocEditor->insertPlainText("by train");
+        gui().btnSaveDoc->click();
+        gui().actionNewEmail->trigger();
+    }
+    const int letter = openObject(gui().stabEmailSend);
+    const QTemporaryDir folder;
+    QFile file(folder.filePath("Report.txt"));
+    QVERIFY(file.open(QFile::WriteOnly) && file.write("Numbers"));
+    file.close();
+    const auto drop = [&](const QMimeData &data) {
+        QDropEvent event({5, 5}, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+        w().txtEmailEditor_dropEvent(&event);
+    };
+    QMimeData files;
+    files.setUrls({QUrl::fromLocalFile(file.fileName())});
+    drop(files);
+    const Row report = db().row("select binData from binObj where binBelongsToID=:id", {{"id", letter}});
+    QCOMPARE(report, Row({"Numbers"}));
+
+    select(db().value("select docID from DocObj where docDisplayName='Plans'").toInt());
+    QMimeData item;
+    item.setData("application/x-qabstractitemmodeldatalist", {});
+    drop(item);
+    QVERIFY(gui().txtEmailEditor->toPlainText().contains("by train"));
+    QVERIFY(!gui().txtEmailEditor->toHtml().contains("cid:"));
 }
 
 void Mails::theUnreadableLeavesNothingOfTheMailBefore() {
@@ -487,12 +573,21 @@ void Mails::readsPagesOfNewsletters() {
 
 void Mails::hugeMailsDontKeepTheUserWaiting() {
     start();
+    QImage photo(6000, 4000, QImage::Format_RGB32);
+    photo.fill(Qt::green);
+    QBuffer jpeg;
+    photo.save(&jpeg, "JPG");
+    const int album = receive("ann@example.org", "Huge", "", "2024_Mar_07_09:05");
+    const QString picture = "<img src=\"cid:" + QString::number(addFile(album, "Sea.png", jpeg.data())) + "\"";
+    QString pictures;
+    for (int i = 0; i < 1000; ++i) pictures += picture + (i % 2 ? "> " : QString(" width=%1> ").arg(40 + i));
+    db().run("update MailObj set moHTMLBody=:html where moID=:id", {{"html", pictures}, {"id", album}});
     showPage(w(), gui().stabEmailView);
     const QString words = "<p>" + QString("The quick brown fox jumps over the lazy dogs. ").repeated(20) + "</p>\n";
     const QString offer = "<table width=\"100%\"><tr class=\"a\"><td class=\"b\">An offer</td><td>x</td></tr></table>";
-    for (const QString &page : {words.repeated(5 * 1024 * 1024 / words.size()), offer.repeated(300),
+    for (const QString &page : {pictures, words.repeated(5 * 1024 * 1024 / words.size()), offer.repeated(300),
                                 offer.repeated(3000), QString("<table><tr><td>x").repeated(30)}) {
-        const int mail = receive("ann@example.org", "Huge", page, "2024_Mar_07_09:05");
+        const int mail = page == pictures ? album : receive("ann@example.org", "Huge", page, "2024_Mar_07_09:05");
         QElapsedTimer timer;
         timer.start();
         view(mail);

@@ -151,7 +151,7 @@ void Objects::asksBeforeUnsavedTextGoes() {
         QCOMPARE(itemId(gui().tvKavetta->currentItem()->parent()), int(Root::Documents));
         gui().actionNewDocument->trigger();  // nothing was written
     }
-    DialogAnswers answers({"save", "save"});
+    DialogAnswers answers({"save"});
     gui().txtDocEditor->insertPlainText(" next to");
     gui().actionEdit->trigger();  // the page that is open already
     QVERIFY(gui().txtDocEditor->toPlainText().contains("next to"));

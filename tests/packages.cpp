@@ -305,6 +305,13 @@ void Packages::whatIsEncryptedOpensElsewhere() {
     const int copy = CopyObject(w(), gui().tvKavetta->find(Root::Documents), itemId(page), "Copy", Entry::Document);
     QCOMPARE(shown(gui().tvKavetta->find(copy)),
              QStringList(QString::number(itemId(item("Photo", gui().tvKavetta->find(copy))))));
+
+    // As texts were stored before their pictures could be seen from outside
+    const QString id = QString::number(itemId(item("Photo", page)));
+    const QString html = "<img src=\"cid:" + id + "\"><a href=\"cid:3\">3</a>";
+    db().run("update DocObj set docData=:data",
+             {{"data", QString::fromLatin1(Encrypt::mark + GnuPG::encrypt(html.toUtf8(), "ours"))}});
+    QCOMPARE(shown(page), QStringList({id, "3"}));
 }
 
 void Packages::strangersPagesShowNoPictureOfTheUsers() {

@@ -246,13 +246,13 @@ void Pictures::areNeverReplacedByNothing() {
     const int good = add("Good.png", encoded(picture(300, 200)));
     view();
     const QByteArray before = stored(good);
-    DialogAnswers answers({"ok", "ok", "ok", "ok"});
+    DialogAnswers answers({"ok", "cancel", "ok", "ok"});
     add("Bad.png", "no picture");
     view();
     add("Locked.png", "<encrypted>x");
     view();
     QVERIFY(answers.said[0].contains("can't be shown"));
-    QVERIFY(answers.said[1].contains("encryption passwords"));
+    QVERIFY(answers.said[1].contains("none of your passwords"));
     QCOMPARE(openObject(gui().tabImages), good);
 
     gui().actionImageEncrypt->trigger();  // without a password

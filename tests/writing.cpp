@@ -163,6 +163,8 @@ private slots:
         QCOMPARE(numbers(), "1) 2) 1) 3)");
         use("btnListOrded");
         use("btnListOrded");
+        select("a", "a");
+        use("btnIndentLess");
         QCOMPARE(numbers(), "1) 2) 1) 3)");
     }
 

@@ -166,6 +166,7 @@ public:
 
 private:
     bool isNew(const QString &name);
+    bool isToStay(const QString &path);
     bool isReady(const QString &path);
     void store(const QStringList &paths, const std::function<void()> &action);
 
@@ -196,7 +197,7 @@ void Look::store(const QStringList &paths, const std::function<void()> &action) 
         if (isNews) problems << reason.html;
     } catch (const Failure &failure) {  // the next look tries again
         bool isNews = last;
-        const bool inUse = failure.html.contains("locked");  // by another program, for a moment
+        const bool inUse = dynamic_cast<const Database::Locked *>(&failure);  // by another program, for a moment
         for (const QString &path : paths)
             if (!inUse && !std::exchange(w.FilesFromWatchDir[path].failed, true)) isNews = true;
         if (isNews) problems << failure.html;
@@ -232,6 +233,12 @@ bool Look::isNew(const QString &name) {
     return QFileInfo(path).isFile();  // a link may lead to a pipe, and whoever opens that waits for ever
 }
 
+// Databases in a folder of the user's, also packed: "notes.db.zip"
+bool Look::isToStay(const QString &path) {
+    static const QRegularExpression packed("\\.db[^a-z0-9/][^/]*$", QRegularExpression::CaseInsensitiveOption);
+    return isUsers && !w.FilesFromWatchDir[path].isOurs && (isDatabase(path) || path.contains(packed));
+}
+
 bool Look::importNew() {
     if (last && isUsers) return true;  // a folder of the user's keeps its new files until the next start
     const QStringList names = namesIn(w.WatchDir);
@@ -245,7 +252,7 @@ bool Look::importNew() {
         QString path = w.WatchDir + *name;
         if ((!last && isBeingWritten(path)) || !isReady(path)) {
             if (const WatchedFile &file = w.FilesFromWatchDir[path]; file.waits && !file.refused) ++waiting;
-        } else if (isUsers && !w.FilesFromWatchDir[path].isOurs && isDatabase(path)) {
+        } else if (isToStay(path)) {
             w.FilesFromWatchDir[path].waits = false;
         } else {
             if (markedObject(*name)) {

@@ -46,10 +46,7 @@ const struct {
      508,
      {&Gui::actionEmailThis, &Gui::actionAddAsEmailAttachment, &Gui::actionInsertAsLink, &Gui::actionInsertImage}},
     {600, 609, {&Gui::actionEmailThis, &Gui::actionAddAsEmailAttachment, &Gui::actionInsertAsLink}},
-    {700,
-     716,
-     {&Gui::actionEmailThis, &Gui::actionAddAsEmailAttachment, &Gui::actionInsertAsLink, &Gui::actionPlay,
-      &Gui::actionAddTrackToQueue}},
+    {700, 716, {&Gui::actionInsertAsLink, &Gui::actionPlay, &Gui::actionAddTrackToQueue}},
 };
 
 }  // namespace

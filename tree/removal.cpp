@@ -62,15 +62,18 @@ static QString nameOf(const QTreeWidgetItem *item) {
     return item->text(0).isEmpty() ? "Untitled" : item->text(0).toHtmlEscaped();
 }
 
-// The names of all that hangs in a branch, but for pictures and attachments: those are a part of what they hang below.
+// The names of all that hangs in a branch, but for pictures, attachments and answers to an invitation: those are a part
+// of what they hang below.
 static void addOthers(Database &db, const QTreeWidgetItem *branch, QStringList &names) {
     if (branch->childCount() == 0) return;
     const int owner = itemId(branch);
     const bool isMail = itemType(branch) == Entry::Email;
-    QSet<int> parts = {owner, -1};  // answers to an invitation and notices, which are mere lines
+    QSet<int> parts = {owner, -1};  // older answers and notices are mere lines
     if (!KVTree::isFolder(branch))
-        for (const Row &file : db.rows("select binID from binObj where binBelongsToID = :owner", {{"owner", owner}}))
-            parts << file[0].toInt();
+        for (const Row &part : db.rows("select binID from binObj where binBelongsToID = :owner union "
+                                       "select timID from TIMObj where timBelongsToID = :owner and timStartDate = ''",
+                                       {{"owner", owner}}))
+            parts << part[0].toInt();
     for (int i = 0; i < branch->childCount(); ++i) {
         const QTreeWidgetItem *item = branch->child(i);
         if (!parts.contains(itemId(item)) && !(isMail && isTrack(itemType(item)))) names << nameOf(item);

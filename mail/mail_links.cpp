@@ -1,0 +1,38 @@
+// "mailto:" links, in texts as on web pages: they begin a letter here and not in the system's mail program.
+#include <QDesktopServices>
+#include <QTimer>
+#include <QUrlQuery>
+
+#include "core/html.h"
+#include "mail/mail_pages.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+
+static void writeLetter(KavettaM &w, const QUrl &link) {
+    QHash<QString, QString> wanted;
+    for (const auto &[name, value] : QUrlQuery(link).queryItems(QUrl::FullyDecoded)) wanted[name.toLower()] = value;
+    const QString to = link.path(QUrl::FullyDecoded) + ',' + wanted["to"];
+    const auto subject = wanted["subject"].isEmpty() ? std::nullopt : std::optional(wanted["subject"].simplified());
+    if (Mail::CreateNewEmail(w, subject, typedAddresses(to)) < 0) return;
+    w.ComboBoxFill(w.KVGui.cbxEmailSendCc, writeAddresses(typedAddresses(wanted["cc"])));
+    w.KVGui.txtEmailEditor->insertPlainText(tamedText(wanted["body"].remove('\r')));
+}
+
+class MailLinks : public QObject {
+    Q_OBJECT
+
+public:
+    explicit MailLinks(KavettaM &w) : QObject(&w), w(w) { QDesktopServices::setUrlHandler("mailto", this, "open"); }
+
+public slots:
+    void open(const QUrl &link) {  // by a web page, perhaps, which can't wait for the user
+        QTimer::singleShot(0, this, [this, link] { guard(w, [&] { writeLetter(w, link); }); });
+    }
+
+private:
+    KavettaM &w;
+};
+
+void Mail::takeMailLinks(KavettaM &w) { new MailLinks(w); }
+
+#include "mail_links.moc"
