@@ -10,6 +10,7 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
+#include <QTimer>
 #include <QWebEngineView>
 
 #include "core/background.h"
@@ -22,8 +23,15 @@ WebPage::WebPage(QWebEngineView *view) : QWebEnginePage(view), view(view) {
         silenced = silenced && goesTo.isEmpty();  // still when it went there by itself
         goesTo.clear();
     });
-    const auto ended = [this] { goesTo.isEmpty() ? close() : load(goesTo); };
-    connect(this, &QWebEnginePage::renderProcessTerminated, this, ended, Qt::QueuedConnection);
+    connect(this, &QWebEnginePage::loadStarted, this, [this] { isDead = false; });
+    connect(this, &QWebEnginePage::renderProcessTerminated, this, [this] {
+        isDead = true;
+        // Where the user goes at this moment is lost with the process, and not known yet.
+        QTimer::singleShot(300, this, [this] {
+            if (!goesTo.isEmpty()) return load(goesTo);
+            if (isDead) close();
+        });
+    });
     connect(this, &QWebEnginePage::authenticationRequired, this,
             [this](const QUrl &address, QAuthenticator *login) { logIn(address, GetMsgText(3502), login); });
     connect(this, &QWebEnginePage::proxyAuthenticationRequired, this,

@@ -46,6 +46,7 @@ private:
     QWebEngineView *const view;
     QElapsedTimer pressed;       // the last press that nothing came of yet
     QUrl goesTo;                 // the user does, and what lies there may be a file; empty once a page has arrived
+    bool isDead = false;         // its process has ended, and nothing was loaded since
     bool opensByItself = false;  // a window that only a script asked for
     QElapsedTimer lastBox;
     bool silenced = false;
