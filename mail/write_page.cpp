@@ -77,7 +77,7 @@ void chooseSender(const Ui_Kavetta &gui, const MailRecord &mail) {
 QString withoutForeignPictures(KavettaM &w, int DBID, const QString &html) {
     QSet<int> own;
     for (const Row &file : Database(w.DBName).rows("select binID from binObj where binBelongsToID=:id", {{"id", DBID}}))
-        own << file[0].toInt();
+        own << file["binID"].toInt();
     RichText page;
     page.setHtml(tamed(html));
     return keepReferences(page.toHtml(), own);
