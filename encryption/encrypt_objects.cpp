@@ -2,6 +2,7 @@
 #include <QTextDocument>
 
 #include "core/database.h"
+#include "core/html.h"
 #include "core/kinds.h"
 #include "core/schema.h"
 #include "encryption/encryption.h"
@@ -15,9 +16,8 @@ namespace {
 
 // An email without a page of its own is shown from its text, which would be lost with the page encrypted alone.
 QString mailPage(Database &db, int DBID, const QString &html) {
-    const int shortestPage = 26;
     const QString text = db.value("select moTextBody from MailObj where moID=:DBID", {{"DBID", DBID}}).toString();
-    if (html.size() >= shortestPage || text.trimmed().isEmpty()) return html;
+    if (!hasNoPage(html) || text.trimmed().isEmpty()) return html;
     return "<html><body>" + Qt::convertFromPlainText(text, Qt::WhiteSpaceNormal) + "</body></html>";
 }
 

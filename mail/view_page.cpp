@@ -108,8 +108,7 @@ bool Mail::GetMailDataForView(KavettaM &w, int DBID) {
     if (!mail->moToList.isEmpty()) w.ComboBoxFill(gui.cbxEmailViewTo, mail->moToList);
     if (!mail->moCcList.isEmpty()) w.ComboBoxFill(gui.cbxEmailViewCc, mail->moCcList);
 
-    const int shortestPage = 26;
-    if (stored->size() < shortestPage) {
+    if (hasNoPage(*stored)) {
         gui.txtEmailViewer->setPlainText(tamedText(mail->moTextBody));
     } else {
         QTextDocument *document = gui.txtEmailViewer->document();

@@ -174,12 +174,3 @@ void saveInvoiceDefaults(Database &db, const InvoiceDefaults &defaults) {
                                       {"invDefIntroText", defaults.introduction}});
     });
 }
-
-std::optional<InvoiceDefaults> readInvoiceDefaults(Database &db) {
-    const Row row = db.row(
-        "select invDefCurrency, invDefPricePerUnit, invDefUnits, invDefVATPerc, invDefIntroText from InvoiceDefaults");
-    if (row.isEmpty()) return {};
-    return InvoiceDefaults{row["invDefCurrency"].toString(), row["invDefPricePerUnit"].toString(),
-                           row["invDefUnits"].toString(), row["invDefVATPerc"].toString(),
-                           row["invDefIntroText"].toString()};
-}

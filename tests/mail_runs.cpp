@@ -108,7 +108,7 @@ void MailRuns::asksForTheMissingPassword() {
 
 void MailRuns::livesWhileServersAreTested() {
     server->answers = false;
-    w().GetMailAccount();
+    showPage(w(), gui().stabSetupEmailAccounts);
     gui().chkEmailAccountsUseSMTPSSL->setChecked(false);
     gui().txtEmailAccountsSMTPServer->setText("127.0.0.1");
     gui().txtEmailAccountsSMTPPort->setText(QString::number(server->serverPort()));

@@ -74,7 +74,7 @@ void TagMngr::ReadInTags(KavettaM &w) {
     // Whoever picks one from the list wants to go there, by mouse too. Queued, or the field would take the text again.
     const auto go = [&w](const QString &picked) {
         w.KVGui.txtSearchFor->setText(picked);
-        w.on_txtSearchFor_returnPressed();
+        guard(w, [&] { w.on_txtSearchFor_returnPressed(); });
     };
     QObject::connect(completer, QOverload<const QString &>::of(&QCompleter::activated), &w, go, Qt::QueuedConnection);
 }
