@@ -99,7 +99,21 @@ QSqlQuery Database::execute(const QString &sql, const Values &values) {
     return query;
 }
 
+QVariant Row::operator[](const QString &column) const {
+    if (isEmpty()) return {};
+    for (int i = 0; i < columns.size(); ++i)
+        if (columns[i].compare(column, Qt::CaseInsensitive) == 0) return at(i);
+    throw Failure("The column " + column + " was not read.");
+}
+
 int Database::run(const QString &sql, const Values &values) { return execute(sql, values).numRowsAffected(); }
+
+int Database::update(const QString &table, const std::pair<QString, QVariant> &key, const Values &columns) {
+    QStringList assignments;
+    for (const auto &column : columns) assignments << column.first + " = :" + column.first;
+    const QString sql = QString("update %1 set %2 where %3 = :%3").arg(table, assignments.join(", "), key.first);
+    return run(sql, columns + Values{key});
+}
 
 void Database::insert(const QString &table, const Values &columns) {
     QStringList names;
@@ -140,10 +154,15 @@ void Database::each(const QString &sql, const Values &values, const std::functio
 
 QVector<Row> Database::rows(const QString &sql, const Values &values) {
     QVector<Row> all;
+    QStringList columns;
     each(sql, values, [&](const QSqlQuery &query) {
-        const int columns = query.record().count();
+        if (columns.isEmpty()) {
+            const QSqlRecord record = query.record();
+            for (int i = 0; i < record.count(); ++i) columns << record.fieldName(i);
+        }
         Row row;
-        for (int i = 0; i < columns; ++i) row << query.value(i);
+        row.columns = columns;
+        for (int i = 0; i < columns.size(); ++i) row << query.value(i);
         all << row;
     });
     return all;

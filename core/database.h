@@ -11,7 +11,19 @@
 
 class QSqlQuery;
 
-using Row = QVariantList;
+// The values of a row, which are read by the names of their columns: row["docSubject"]. Of an empty row each is
+// invalid.
+class Row : public QVariantList {
+public:
+    using QVariantList::QVariantList;
+    using QVariantList::operator[];
+    QVariant operator[](const QString &column) const;
+    QVariant operator[](const char *column) const { return (*this)[QString(column)]; }
+
+private:
+    friend class Database;
+    QStringList columns;
+};
 
 // The one row of the table Kavetta says this while a program has the file open, and the file's path otherwise.
 inline const QString openMarker = "__KV_DB_Is_Open__";
@@ -41,6 +53,8 @@ public:
     Database &operator=(const Database &) = delete;
 
     int run(const QString &sql, const Values &values = {});  // the number of rows changed
+    // The rows whose key has that value. Gives their number.
+    int update(const QString &table, const std::pair<QString, QVariant> &key, const Values &columns);
     // A new row. Columns that are not named are filled with an empty text, 0 or no bytes, as their type is.
     void insert(const QString &table, const Values &columns);
     // Many rows, much faster: each gives its values in the order of the names.
@@ -48,6 +62,7 @@ public:
     QVector<Row> rows(const QString &sql, const Values &values = {});  // read whole, no statement stays open
     Row row(const QString &sql, const Values &values = {});            // the first one, or an empty one
     QVariant value(const QString &sql, const Values &values = {});     // its first column, or an invalid one
+    // One after the other, for large tables. Those that are read hundreds of thousands of times go by position.
     void each(const QString &sql, const Values &values, const std::function<void(const QSqlQuery &)> &use);
     bool hasTable(const QString &table);
 

@@ -24,6 +24,9 @@ QString tamedText(const QString &text);
 // Changes the tags and leaves the words alone. For HTML that Qt wrote, whose words hold neither "<" nor ">".
 QString withTags(const QString &html, const std::function<void(QString &tag)> &change);
 
+// Whether a mail comes with words alone: many programs add a page then that is empty.
+inline bool hasNoPage(const QString &html) { return html.trimmed().size() < 26; }
+
 QString wordsOf(const QTextDocument &page);  // one line for each paragraph; pictures leave no mark
 QString wordsOf(const QString &html);
 QString tipOf(const QString &html);  // its beginning, for a tool tip

@@ -42,7 +42,7 @@ Object SaveBinData(Database &db, int parent, const QString &binDisplayName, cons
 static bool copyRow(Database &db, const Kind &kind, int id, int newID, int owner) {
     QStringList columns;
     for (const Row &column : db.rows("select name from pragma_table_info(:table)", {{"table", kind.table}}))
-        columns << column[0].toString();
+        columns << column["name"].toString();
     QStringList values = columns;
     values.replace(columns.indexOf(kind.key), ":newID");
     values.replace(columns.indexOf(kind.owner), ":owner");
@@ -63,9 +63,9 @@ QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, in
             const QString columns = owned.key + ", " + owned.type + ", " + owned.names.first();
             const QString sql = "select " + columns + " from " + owned.table + " where " + which;
             for (const Row &file : db.rows(sql, {{"id", id}})) {
-                const int fileID = file[0].toInt(), newID = SetIDToUse(db);
+                const int fileID = file[owned.key].toInt(), newID = SetIDToUse(db);
                 copyRow(db, owned, fileID, newID, copy);
-                copies << Copy{{newID, copy, file[1].toInt(), file[2].toString()}, fileID};
+                copies << Copy{{newID, copy, file[owned.type].toInt(), file[owned.names.first()].toString()}, fileID};
                 newIDs[fileID] = newID;
             }
         };
@@ -108,7 +108,7 @@ QSet<int> removeObjects(Database &db, const QVector<Object> &objects, const std:
         const auto ownedBy = [&](const QSet<int> &owners, const Kind &kind) {
             const QString sql = QString("select %1 from %2 where %3 in ").arg(kind.key, kind.table, kind.owner);
             QSet<int> owned;
-            for (const Row &row : db.rows(sql + idSet(db, "Owners", owners))) owned << row[0].toInt();
+            for (const Row &row : db.rows(sql + idSet(db, "Owners", owners))) owned << row[kind.key].toInt();
             return owned - byTable.value(kind.table);
         };
         const auto give = [&](int id, const Kind &kind, int owner) {

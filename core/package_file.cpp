@@ -58,7 +58,7 @@ QStringList columnsOf(Database &db, const QString &schema, const QString &table)
     QStringList columns;
     for (const Row &column : db.rows("select name from pragma_table_xinfo(:table, :schema) where hidden = 0",
                                      {{"table", table}, {"schema", schema}}))
-        columns << column[0].toString().toLower();
+        columns << column["name"].toString().toLower();
     return columns;
 }
 
@@ -79,7 +79,7 @@ void copyRows(Database &db, const Kind &kind, bool renumber) {
     QStringList columns, values;
     for (const Row &row :
          db.rows("select name, type from pragma_table_info(:table, 'main')", {{"table", kind.table}})) {
-        const QString column = row[0].toString(), type = row[1].toString().toLower();
+        const QString column = row["name"].toString(), type = row["type"].toString().toLower();
         columns << column;
         values << (there.contains(column.toLower()) ? valueOf(kind, column, renumber)
                    : type == "text"                 ? "''"
@@ -100,18 +100,19 @@ void copyRows(Database &db, const Kind &kind, bool renumber) {
 void rewriteTexts(Database &db, const Kind &kind, qint64 lastBefore, const QHash<int, int> &newIDs) {
     for (const QString &column : kind.alsoHtml + QStringList(kind.html)) {
         if (column.isEmpty()) continue;
-        const QString found = "select rowid from main.%1 where rowid > :last and instr(%2, 'cid:') > 0",
+        const QString found = "select rowid as row from main.%1 where rowid > :last and instr(%2, 'cid:') > 0",
                       read = "select %2 from main.%1 where rowid = :row",
                       write = "update main.%1 set %2 = :html where rowid = :row";
         const QSet<int> arrived(newIDs.keyBegin(), newIDs.keyEnd());
         for (const Row &row : db.rows(found.arg(kind.table, column), {{"last", lastBefore}})) {
-            const QVariant html = db.value(read.arg(kind.table, column), {{"row", row[0]}});
+            const QVariant html = db.value(read.arg(kind.table, column), {{"row", row["row"]}});
             const QByteArray stored = html.toByteArray();
             const QString whole = QString::fromUtf8(stored),
                           given = Encrypt::isEncrypted(stored) ? whole : tamed(whole);
             const QString text = rewriteReferences(keepReferences(given, arrived), newIDs);
             const bool isText = html.type() == QVariant::String;
-            db.run(write.arg(kind.table, column), {{"html", isText ? QVariant(text) : text.toUtf8()}, {"row", row[0]}});
+            db.run(write.arg(kind.table, column),
+                   {{"html", isText ? QVariant(text) : text.toUtf8()}, {"row", row["row"]}});
         }
     }
 }

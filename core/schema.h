@@ -2,7 +2,7 @@
 
 #include "core/database.h"
 
-// Every table of a database, defined once. Rows are inserted with all columns in the order given here.
+// Every table of a database, defined once
 
 void createTable(Database &db, const QString &table);  // if it is missing
 

@@ -94,12 +94,6 @@ Values sharedColumns(const TimeItem &item) {
 const Values unused = {{"timFormat", "ical"},          {"timCurrency", "_none_"},      {"timVAT", "_none_"},
                        {"timAttachmentIDs", "_none_"}, {"timBodyFormat", "emailhtml"}, {"timData", "_none_"}};
 
-void update(Database &db, int DBID, const Values &columns) {
-    QStringList assignments;
-    for (const auto &column : columns) assignments << column.first + "=:" + column.first;
-    db.run("update TIMObj set " + assignments.join(", ") + " where timID=:timID", columns + Values{{"timID", DBID}});
-}
-
 // One of the further days of an item
 struct Day {
     TimeItem item;
@@ -112,7 +106,7 @@ QVector<Day> furtherDays(Database &db, const TimeItem &item, const Times &times,
     for (const Row &row : db.rows("select timID from TIMObj where timProjectID=:item and timID<>:item and "
                                   "timType=:type order by timStartDate, timID",
                                   {{"item", item.timID}, {"type", Entry::TimeItem}})) {
-        const auto day = readTimeItem(db, row[0].toInt(), zone);
+        const auto day = readTimeItem(db, row["timID"].toInt(), zone);
         if (!day || day->timID == item.timID) continue;
         const Times hours = Times{day->starts, day->ends}.in(zone.named(day->timTZ));
         // Earlier versions gave every day the first one's hours in UTC, and knew no places.
@@ -214,9 +208,9 @@ std::optional<ChangedDays> saveTimeItem(Database &db, TimeItem &item, const Zone
         const Times old = Times{before->starts, before->ends}.in(home), times = Times{item.starts, item.ends}.in(place);
         const QDate first = times.first(), last = times.last();
         item.timSubject = movedName(item.timSubject, old.first(), first);
-        update(db, item.timID,
-               sharedColumns(item) + timeColumns(times, place) +
-                   Values{{"timType", Entry::TimeItem}, {"timSubject", item.timSubject}});
+        db.update("TIMObj", {"timID", item.timID},
+                  sharedColumns(item) + timeColumns(times, place) +
+                      Values{{"timType", Entry::TimeItem}, {"timSubject", item.timSubject}});
 
         // The further days that are there already, and those that the item has left
         ChangedDays changed;
@@ -262,7 +256,7 @@ std::optional<ChangedDays> saveTimeItem(Database &db, TimeItem &item, const Zone
                 columns << std::pair(QString("timSubject"), QVariant(subject));
                 changed.renamed << Object{timID, item.timID, Entry::TimeItem, subject};
             }
-            update(db, timID, columns);
+            db.update("TIMObj", {"timID", timID}, columns);
             owner = timID;
         }
         for (const Day &day : left)

@@ -166,8 +166,9 @@ bool isStored(Database &db, const QVector<TreeRow> &rows) {
     constexpr int prime = 1000003;  // which keeps the sum small
     qint64 sum = 0;
     for (const TreeRow &row : rows) sum += row.place % prime;
-    const Row table = db.row("select count(*), total(rowid % :prime) from TreeItems", {{"prime", prime}});
-    return table[0].toInt() == rows.size() && qint64(table[1].toDouble()) == sum;
+    const Row table =
+        db.row("select count(*) as count, total(rowid % :prime) as sum from TreeItems", {{"prime", prime}});
+    return table["count"].toInt() == rows.size() && qint64(table["sum"].toDouble()) == sum;
 }
 
 void addBelow(QVector<TreeRow> &rows, const QVector<NewTreeRow> &added) {

@@ -14,8 +14,8 @@ Zone::Zone(const QString &location, int hours, int minutes) : seconds((hours * 6
 Zone Zone::of(Database &db) {
     const Row row = db.row("select OSTZLocation, OSTZHourOffset, OSTZMinuteOffset from OSEnv");
     bool known = false;
-    const int hours = row.value(1).toInt(&known);
-    if (known) return Zone(row[0].toString(), hours, row[2].toInt());
+    const int hours = row["OSTZHourOffset"].toInt(&known);
+    if (known) return Zone(row["OSTZLocation"].toString(), hours, row["OSTZMinuteOffset"].toInt());
     const QTimeZone here = QTimeZone::systemTimeZone();
     const int minutes = here.offsetFromUtc(QDateTime::currentDateTime()) / 60;
     return Zone(here.id(), minutes / 60, minutes % 60);

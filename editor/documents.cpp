@@ -33,15 +33,15 @@ std::optional<Text> readPage(KavettaM &w, int DBID) {
         "select docID, docType, docDisplayName, docCrDate, docModDate, docData from DocObj where docID=:DBID limit 1",
         {{"DBID", DBID}});
     if (row.isEmpty()) return {};
-    const auto html = Decrypt::DecryptText(w, DBID, row[5].toByteArray());
+    const auto html = Decrypt::DecryptText(w, DBID, row["docData"].toByteArray());
     if (!html) return {};
-    return Text{row[0].toInt(),
-                row[1].toInt(),
-                row[2].toString(),
-                row[3].toString(),
-                row[4].toString(),
+    return Text{row["docID"].toInt(),
+                row["docType"].toInt(),
+                row["docDisplayName"].toString(),
+                row["docCrDate"].toString(),
+                row["docModDate"].toString(),
                 *html,
-                Encrypt::isEncrypted(row[5].toByteArray())};
+                Encrypt::isEncrypted(row["docData"].toByteArray())};
 }
 
 void show(KavettaM &w, QTextDocument *document, const QString &html) {
@@ -104,7 +104,7 @@ const HoldsObject editor([](const Ui_Kavetta &gui) -> Page {
 QString Doc::GetDocDataOnly(KavettaM &w, int DBID) {
     const Row row = Database(w.DBName).row("select docData from DocObj where docID=:DBID limit 1", {{"DBID", DBID}});
     if (row.isEmpty()) return "";
-    return Decrypt::DecryptText(w, DBID, row[0].toByteArray(), Decrypt::OnFailure::Silent)
+    return Decrypt::DecryptText(w, DBID, row["docData"].toByteArray(), Decrypt::OnFailure::Silent)
         .value_or("PasswdDidNotMatch");
 }
 

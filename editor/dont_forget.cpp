@@ -23,7 +23,7 @@ void DFMngr::AddDontForget(KavettaM &w) {
 static QString readPage(Database &db, const QString &table) {
     if (!db.hasTable(table)) return {};
     const QVector<Row> rows = db.rows("select * from " + table);
-    return rows.isEmpty() ? QString() : rows.last()[0].toString();
+    return rows.isEmpty() ? QString() : rows.last().first().toString();
 }
 
 static void writePage(Database &db, const QString &table, const QString &column, const QString &text) {

@@ -191,7 +191,7 @@ void Image::ResizeApply(KavettaM &w) {
     const Row row = db.row("select binDisplayName, binData from binObj where binID=:binID", {{"binID", DBID}});
     if (row.isEmpty()) throw Failure("This picture is no longer in the database.");
     QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
-    const QString name = item ? item->text(0) : row[0].toString();
+    const QString name = item ? item->text(0) : row["binDisplayName"].toString();
     // Written anew, a photo would lose a little each time.
     if (!w.ImageIsRotated && w.KVGui.txtImageResizeValue->text().toDouble() == 100) return tellSaved(w, name);
 
@@ -200,7 +200,7 @@ void Image::ResizeApply(KavettaM &w) {
     QBuffer encoded;
     if (!edited(w).save(&encoded, target.format, quality) || encoded.data().isEmpty())
         throw Failure("There is no picture to store. The stored one stays as it was.");
-    const QByteArray before = row[1].toByteArray();
+    const QByteArray before = row["binData"].toByteArray();
     const QByteArray data = Encrypt::isEncrypted(before)
                                 ? Encrypt::EncryptData(encoded.data(), Encrypt::passwordOf(w, before))
                                 : encoded.data();
@@ -221,8 +221,8 @@ void Image::EncryptImage(KavettaM &w, int DBID) {
     if (DBID <= 0) return;
     Database db(w.DBName);
     const Row row = db.row("select binData from BinObj where binID=:DBID limit 1", {{"DBID", DBID}});
-    if (row.isEmpty() || Encrypt::isEncrypted(row[0].toByteArray())) return;
-    const QByteArray data = Encrypt::EncryptData(row[0].toByteArray(), w.PasswdPrivate);
+    if (row.isEmpty() || Encrypt::isEncrypted(row["binData"].toByteArray())) return;
+    const QByteArray data = Encrypt::EncryptData(row["binData"].toByteArray(), w.PasswdPrivate);
     db.run("update BinObj set binSize=:binSize, binData=:binData where binID=:DBID",
            {{"binSize", data.size()}, {"binData", data}, {"DBID", DBID}});
 }

@@ -14,11 +14,11 @@ void Image::InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocum
     for (const QString &CID : CIDList) {
         const Row row = db.row("select binFormatType, binData from binObj where binID=:CID limit 1", {{"CID", CID}});
         if (row.isEmpty()) continue;
-        const QString format = row[0].toString();
+        const QString format = row["binFormatType"].toString();
         const QStringList shown = {"png", "tif", "jpg", "jpeg", "gif", "bmp"};
         if (std::none_of(shown.begin(), shown.end(), [&](const QString &kind) { return format.indexOf(kind, 2) > 1; }))
             continue;
-        const auto data = Decrypt::DecryptData(w, row[1].toByteArray(), onFailure);
+        const auto data = Decrypt::DecryptData(w, row["binData"].toByteArray(), onFailure);
         if (!data) onFailure = Decrypt::OnFailure::Silent;
         const QImage image = decodePicture(data.value_or(QByteArray()), widestInText);
         mostPixels -= qint64(image.width()) * image.height();
@@ -30,6 +30,6 @@ void Image::InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocum
 QByteArray Image::GetImageDataOnly(KavettaM &w, int DBID) {
     if (DBID <= 0) return {};
     const Row row = Database(w.DBName).row("select binData from binObj where binID=:DBID limit 1", {{"DBID", DBID}});
-    const auto data = Decrypt::DecryptData(w, row.value(0).toByteArray(), Decrypt::OnFailure::Silent);
+    const auto data = Decrypt::DecryptData(w, row["binData"].toByteArray(), Decrypt::OnFailure::Silent);
     return data.value_or(QByteArray());
 }

@@ -30,30 +30,32 @@ std::optional<Style> readStyle(KavettaM &w, const QVariant &smID) {
     const Row row =
         smID.isValid() ? Database(w.DBName).row("select * from StyleMngr where smID=:DBID", {{"DBID", smID}}) : Row();
     if (row.isEmpty()) return {};
-    const auto yes = [&](int column) { return row[column] == "Y"; };
+    const auto yes = [&](const char *column) { return row[column] == "Y"; };
     Style style;
-    style.smDisplayName = row[1].toString();
+    style.smDisplayName = row["smDisplayName"].toString();
 
     // All that text can have is set, on or off: the format is merged into whatever the text had before.
     QTextCharFormat &characters = style.characters;
-    if (const QString family = row[2].toString(); !family.isEmpty()) characters.setFontFamily(family);
-    if (row[3].toInt() > 0) characters.setFontPointSize(row[3].toInt());
-    characters.setFontWeight(yes(4) ? QFont::Bold : QFont::Normal);
-    characters.setFontItalic(yes(5));
-    characters.setFontUnderline(yes(6));
+    if (const QString family = row["smFontName"].toString(); !family.isEmpty()) characters.setFontFamily(family);
+    if (row["smFontSize"].toInt() > 0) characters.setFontPointSize(row["smFontSize"].toInt());
+    characters.setFontWeight(yes("smFontBold") ? QFont::Bold : QFont::Normal);
+    characters.setFontItalic(yes("smFontItalic"));
+    characters.setFontUnderline(yes("smFontUnderline"));
     characters.setFontStrikeOut(false);
     characters.setAnchor(false);
-    characters.setBackground(brush(row[7]));
-    characters.setForeground(brush(row[8]));
-    characters.setVerticalAlignment(QTextCharFormat::VerticalAlignment(qMax(0, row[12].toInt())));
-    characters.setFontCapitalization(yes(13) ? QFont::AllLowercase : yes(14) ? QFont::AllUppercase : QFont::MixedCase);
+    characters.setBackground(brush(row["smFontBColor"]));
+    characters.setForeground(brush(row["smFontFColor"]));
+    characters.setVerticalAlignment(QTextCharFormat::VerticalAlignment(qMax(0, row["smVerAlignment"].toInt())));
+    characters.setFontCapitalization(yes("smLowerCase")   ? QFont::AllLowercase
+                                     : yes("smUpperCase") ? QFont::AllUppercase
+                                                          : QFont::MixedCase);
 
-    const int alignment = row[11].toInt();
+    const int alignment = row["smHorAlignment"].toInt();
     const bool known = alignment == Qt::AlignRight || alignment == Qt::AlignCenter;
     style.paragraph.setAlignment(known ? Qt::Alignment(alignment) : Qt::AlignLeft);
     style.paragraph.setIndent(0);
-    style.paragraph.setLeftMargin(qMax(0, row[16].toInt()));
-    if (yes(17)) style.list = QTextListFormat::Style(row[18].toInt());
+    style.paragraph.setLeftMargin(qMax(0, row["smIndentLevel"].toInt()));
+    if (yes("smListFormat")) style.list = QTextListFormat::Style(row["smListStyle"].toInt());
     return style;
 }
 
@@ -84,9 +86,9 @@ void fillPreview(KavettaM &w) {
     preview->setHtml("<body><p>This is a preview of the Style settings.</p></body>");
     preview->selectAll();
     const Row fonts = Database(w.DBName).row("select PropFName, PropFSize from FontDefaults");
-    if (fonts.isEmpty() || fonts[1].toInt() <= 0) return;
-    preview->setFontFamily(fonts[0].toString());
-    preview->setFontPointSize(fonts[1].toInt());
+    if (fonts.isEmpty() || fonts["PropFSize"].toInt() <= 0) return;
+    preview->setFontFamily(fonts["PropFName"].toString());
+    preview->setFontPointSize(fonts["PropFSize"].toInt());
 }
 
 void tickCase(const Ui_Kavetta &gui, QFont::Capitalization letters) {
@@ -176,11 +178,11 @@ void StyleMngr::ReadInStyles(KavettaM &w) {
     int slot = 0;
     for (const Row &style :
          db.rows("select smID, smDisplayName, smFontBColor, smFontFColor from StyleMngr order by smDisplayName")) {
-        for (const QVariant &color : {style[2], style[3]})
+        for (const QVariant &color : {style["smFontBColor"], style["smFontFColor"]})
             if (!color.toString().isEmpty() && slot < QColorDialog::customCount())
                 QColorDialog::setCustomColor(slot++, brush(color).color());
-        gui.cbxStyleSelect->addItem(style[1].toString(), style[0]);
-        gui.cbxStyleMngrName->addItem(style[1].toString(), style[0]);
+        gui.cbxStyleSelect->addItem(style["smDisplayName"].toString(), style["smID"]);
+        gui.cbxStyleMngrName->addItem(style["smDisplayName"].toString(), style["smID"]);
     }
     gui.cbxStyleSelect->setCurrentIndex(gui.cbxStyleSelect->findData(inUse));
     gui.cbxStyleMngrName->setCurrentIndex(gui.cbxStyleMngrName->findData(gui.stabStyleMngr->whatsThis().toInt()));

@@ -2,6 +2,7 @@
 #include <QTextDocument>
 
 #include "core/database.h"
+#include "core/html.h"
 #include "core/kinds.h"
 #include "core/schema.h"
 #include "encryption/encryption.h"
@@ -15,9 +16,8 @@ namespace {
 
 // An email without a page of its own is shown from its text, which would be lost with the page encrypted alone.
 QString mailPage(Database &db, int DBID, const QString &html) {
-    const int shortestPage = 26;
     const QString text = db.value("select moTextBody from MailObj where moID=:DBID", {{"DBID", DBID}}).toString();
-    if (html.size() >= shortestPage || text.trimmed().isEmpty()) return html;
+    if (!hasNoPage(html) || text.trimmed().isEmpty()) return html;
     return "<html><body>" + Qt::convertFromPlainText(text, Qt::WhiteSpaceNormal) + "</body></html>";
 }
 
@@ -26,9 +26,8 @@ void encryptRow(Database &db, const Kind &kind, int DBID, const QString &passwor
     const QString from = QString(" from %1 where %2=:DBID limit 1").arg(kind.table, kind.key);
     const Row row = db.row("select " + kind.encrypted.join(", ") + from, {{"DBID", DBID}});
     Values values;
-    for (int i = 0; i < row.size(); ++i) {
-        const QByteArray plain = row[i].toByteArray();
-        const QString &column = kind.encrypted[i];
+    for (const QString &column : kind.encrypted) {
+        const QByteArray plain = row[column].toByteArray();
         if (Encrypt::isEncrypted(plain)) continue;
         if (column != kind.html) {
             values << std::pair(column, QVariant(Encrypt::EncryptData(plain, password)));
@@ -56,12 +55,13 @@ struct Closed {
 
 QVector<Closed> closedIn(Database &db, const Kind &kind, const QString &where = "1", const Values &values = {}) {
     QVector<Closed> found;
-    const QString sql = "select rowid, %4 from %1 where cast(substr(%2, 1, 11) as text) = '<encrypted>' and %3";
+    const QString sql =
+        "select rowid as row, %4 as name from %1 where cast(substr(%2, 1, 11) as text) = '<encrypted>' and %3";
     for (const Row &row : db.rows("select name from pragma_table_info(:table) where lower(type) in ('text', 'blob')",
                                   {{"table", kind.table}})) {
-        const QString column = row[0].toString();
+        const QString column = row["name"].toString();
         for (const Row &value : db.rows(sql.arg(kind.table, column, where, kind.names.value(0, "''")), values))
-            found << Closed{kind.table, column, value[0].toLongLong(), value[1].toString()};
+            found << Closed{kind.table, column, value["row"].toLongLong(), value["name"].toString()};
     }
     return found;
 }
@@ -104,7 +104,7 @@ bool Encrypt::EncryptTreeItem(KavettaM &w, int DBID, int IDType, const QString &
     };
     const auto encryptOwned = [&](const Kind &owned) {
         const QString sql = QString("select %1 from %2 where %3=:DBID").arg(owned.key, owned.table, owned.owner);
-        for (const Row &row : db.rows(sql, {{"DBID", DBID}})) encryptIt(owned, row[0].toInt());
+        for (const Row &row : db.rows(sql, {{"DBID", DBID}})) encryptIt(owned, row[owned.key].toInt());
     };
     encryptIt(kind, DBID);
     if (&kind != &files) encryptOwned(files);

@@ -85,7 +85,7 @@ QString withPresentNumbers(KavettaM &w, int DBID, const QByteArray &stored, cons
             if (!pictures.contains(id)) kept << id.toInt();
         Database db(w.DBName);
         for (const Row &file : db.rows("select binID from binObj where binBelongsToID=:DBID", {{"DBID", DBID}}))
-            kept << file[0].toInt();
+            kept << file["binID"].toInt();
     }
     return rewriteReferences(keepReferences(tamed(html), kept), newIDs);
 }

@@ -33,6 +33,6 @@ QString Decrypt::DecryptPGPMessage(KavettaM &w, int moID, const QString &HTMLBod
     const auto received =
         Database(w.DBName).rows("select binID from binObj where binBelongsToID=:moID order by binID", {{"moID", moID}});
     QHash<int, int> newIDs;
-    for (int i = 0; i < qMin(sent.size(), received.size()); ++i) newIDs[sent[i].toInt()] = received[i][0].toInt();
+    for (int i = 0; i < qMin(sent.size(), received.size()); ++i) newIDs[sent[i].toInt()] = received[i]["binID"].toInt();
     return rewriteReferences(page, newIDs);
 }

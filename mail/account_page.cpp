@@ -231,10 +231,11 @@ void DB::ReadInMailAccounts(KavettaM &w) {
         const QVariant chosen = selector->currentData();
         selector->clear();
         for (const Row &account : accounts) {
-            const QString address = account[3].toString().trimmed().toLower();
-            const int place = account[2] == "Y" ? 0 : selector->count();  // default accounts on top
-            selector->insertItem(place, address.isEmpty() ? "Empty account, remove me" : account[1].toString(),
-                                 account[0]);
+            const QString address = account["maMailAddress"].toString().trimmed().toLower();
+            const int place = account["maIsDefault"] == "Y" ? 0 : selector->count();  // default accounts on top
+            selector->insertItem(place,
+                                 address.isEmpty() ? "Empty account, remove me" : account["maNickName"].toString(),
+                                 account["maID"]);
             selector->setItemData(place, address.isEmpty() ? "nobody@localhost" : address, TypeRole);
         }
         const int kept = chosen.isValid() ? selector->findData(chosen) : 0;

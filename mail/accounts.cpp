@@ -15,21 +15,27 @@ std::optional<Account> read(Database &db, const QString &condition, const QVaria
             condition + " limit 1",
         {{"key", key}});
     if (row.isEmpty()) return {};
-    const auto server = [&](int first) {
-        return MailServer{row[first].toString(), row[first + 1].toInt(), row[first + 2].toString(),
-                          openPassword(row[first + 3].toString())};
+    const auto server = [&](const QString &protocol) {
+        return MailServer{row["ma" + protocol + "Server"].toString(), row["ma" + protocol + "Port"].toInt(),
+                          row["ma" + protocol + "LoginName"].toString(),
+                          openPassword(row["ma" + protocol + "Password"].toString())};
     };
-    Account account{row[0].toInt(), row[1].toString(), row[2].toString(), row[3] == "Y",
-                    server(4),      server(8),         server(12)};
+    Account account{row["maID"].toInt(),
+                    row["maNickName"].toString(),
+                    row["maMailAddress"].toString(),
+                    row["maIsDefault"] == "Y",
+                    server("SMTP"),
+                    server("POP3"),
+                    server("IMAP")};
     // An account that was never saved has no flags; its ports are those of TLS.
-    const auto flag = [&](int column, bool unset) {
+    const auto flag = [&](const char *column, bool unset) {
         const QString value = row[column].toString();
         return value.isEmpty() ? unset : value == "Y";
     };
-    account.smtpSSL = flag(16, account.smtp.port == 465);
-    account.smtpTLS = flag(17, false);
-    account.pop3SSL = flag(18, account.pop3.port == 995);
-    account.signature = row[19].toString();
+    account.smtpSSL = flag("maUseSMTPSSL", account.smtp.port == 465);
+    account.smtpTLS = flag("maUseSMTPTLS", false);
+    account.pop3SSL = flag("maUsePOP3SSL", account.pop3.port == 995);
+    account.signature = row["maSignature"].toString();
     return account;
 }
 
@@ -72,11 +78,7 @@ bool saveAccount(Database &db, const Account &account) {
         addServer("SMTP", account.smtp);
         addServer("POP3", account.pop3);
         addServer("IMAP", account.imap);
-        QStringList assignments;
-        for (const auto &[column, value] : qAsConst(values)) assignments << column + " = :" + column;
-        values << std::pair("maID", account.id);
-        const QString sql = "update MailAccounts set " + assignments.join(", ") + " where maID = :maID";
-        if (db.run(sql, values) == 0) return false;
+        if (db.update("MailAccounts", {"maID", account.id}, values) == 0) return false;
         if (account.isDefault)
             db.run("update MailAccounts set maIsDefault = 'N' where maID != :maID", {{"maID", account.id}});
         return true;

@@ -208,13 +208,13 @@ void KavettaM::on_btnDeleteContact_clicked(bool) { deleteShown(*this, KVGui.tabC
 void DB::ReadInMailContacts(KavettaM &w) {
     QStringList contacts;
     for (const Row &row : Database(w.DBName).rows("select mcNickName, mcMailAddress from MailContacts")) {
-        QString address = row[1].toString();
+        QString address = row["mcMailAddress"].toString();
         if (address.indexOf('<') > 0) address.remove(0, address.indexOf('<'));
         while (address.startsWith('<')) address.remove(0, 1);
         while (address.endsWith('<')) address.chop(1);
         while (address.startsWith('>')) address.remove(0, 1);
         while (address.endsWith('>')) address.chop(1);
-        contacts << row[0].toString().remove('\'').remove('"').remove('\n') + ", " + address;
+        contacts << row["mcNickName"].toString().remove('\'').remove('"').remove('\n') + ", " + address;
     }
     auto *completer = new QCompleter(contacts, &w);
     completer->setCaseSensitivity(Qt::CaseInsensitive);

@@ -12,23 +12,13 @@ std::optional<ContactRecord> read(Database &db, const QString &condition, const 
             condition + " limit 1",
         {{"key", key}});
     if (row.isEmpty()) return {};
-    const auto text = [&](int column) { return row[column].toString(); };
-    const auto flag = [&](int column) { return row[column] == "Y"; };
-    return ContactRecord{row[0].toInt(),
-                         text(1),
-                         text(2),
-                         text(3),
-                         text(4),
-                         text(5),
-                         text(6),
-                         flag(7),
-                         flag(8),
-                         flag(9),
-                         flag(10),
-                         flag(11),
-                         flag(12),
-                         row[13].toByteArray(),
-                         row[14].toByteArray()};
+    const auto text = [&](const char *column) { return row[column].toString(); };
+    const auto flag = [&](const char *column) { return row[column] == "Y"; };
+    return ContactRecord{row["mcID"].toInt(),       text("mcNickName"),           text("mcMailAddress"),
+                         text("mcFirstName"),       text("mcLastName"),           text("mcPhone"),
+                         text("mcOrganisation"),    flag("mcIsBlocked"),          flag("mcCanInsertDocs"),
+                         flag("mcCanInsertTracks"), flag("mcCanInsertTIM"),       flag("mcCanSendEmail"),
+                         flag("mcCanSendChats"),    row["mcNotes"].toByteArray(), row["mcImage"].toByteArray()};
 }
 
 QString plainAddress(const QString &address) { return address.trimmed().toLower(); }
@@ -68,12 +58,12 @@ std::optional<ContactRecord> GetContactByEmailAddress(Database &db, const QStrin
 
 static QVector<Address> called(Database &db, const QString &name) {
     QVector<Address> people;
-    db.each("select mcNickName, mcFirstName || ' ' || mcLastName, mcMailAddress from MailContacts", {},
+    db.each("select mcNickName, mcFirstName || ' ' || mcLastName as fullName, mcMailAddress from MailContacts", {},
             [&](const QSqlQuery &row) {
-                const QString nickName = contactName(row.value(0).toString());
-                for (const QString &known : {nickName, row.value(1).toString().simplified()})
+                const QString nickName = contactName(row.value("mcNickName").toString());
+                for (const QString &known : {nickName, row.value("fullName").toString().simplified()})
                     if (known.compare(name, Qt::CaseInsensitive) == 0) {
-                        people << Address{nickName, row.value(2).toString().trimmed()};
+                        people << Address{nickName, row.value("mcMailAddress").toString().trimmed()};
                         return;
                     }
             });
@@ -106,8 +96,5 @@ Object AddContact(Database &db, ContactRecord contact, int parent) {
 bool saveContact(Database &db, ContactRecord contact) {
     Values values = columnsOf(contact);
     values << std::pair("mcNickName", contact.NickName.trimmed()) << std::pair("mcBelongsToID", Root::Contacts);
-    QStringList assignments;
-    for (const auto &[column, value] : values) assignments << column + " = :" + column;
-    values << std::pair("mcID", contact.DBID);
-    return db.run("update MailContacts set " + assignments.join(", ") + " where mcID = :mcID", values) > 0;
+    return db.update("MailContacts", {"mcID", contact.DBID}, values) > 0;
 }

@@ -42,8 +42,8 @@ private:
 QHash<QString, QString> namesByAddress(Database &db) {
     QHash<QString, QString> names;
     for (const Row &contact :
-         db.rows("select lower(trim(mcMailAddress)), mcNickName from MailContacts order by mcID desc"))
-        names[contact[0].toString()] = contact[1].toString().remove(',').remove(';');
+         db.rows("select lower(trim(mcMailAddress)) as address, mcNickName from MailContacts order by mcID desc"))
+        names[contact["address"].toString()] = contact["mcNickName"].toString().remove(',').remove(';');
     return names;
 }
 

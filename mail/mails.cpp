@@ -11,9 +11,10 @@ std::optional<MailRecord> readMail(Database &db, int DBID) {
         "moReceivedByID, moTextBody, moHTMLBody from MailObj where moID=:DBID limit 1",
         {{"DBID", DBID}});
     if (row.isEmpty()) return {};
-    return MailRecord{row[0].toInt(),    row[1].toString(), row[2].toString(), row[3].toString(),
-                      row[4].toString(), row[5].toString(), row[6].toString(), row[7].toString(),
-                      row[8].toString(), row[9].toString(), row[10].toString()};
+    return MailRecord{row["moID"].toInt(),          row["moMStatus"].toString(),      row["moSubject"].toString(),
+                      row["moDateSend"].toString(), row["moDateReceived"].toString(), row["moToList"].toString(),
+                      row["moCcList"].toString(),   row["moSendByID"].toString(),     row["moReceivedByID"].toString(),
+                      row["moTextBody"].toString(), row["moHTMLBody"].toString()};
 }
 
 void setReadStatus(Database &db, int DBID, const QString &status) {
@@ -26,21 +27,22 @@ static QVector<ListedMail> listed(Database &db, const MailList &list, const QStr
     const QString days = QLocale::c().toString(list.date, list.wholeMonth ? "yyyy_MMM_" : "yyyy_MMM_dd");
     values << Values::value_type{"from", days} << Values::value_type{"to", days + QChar(0xffff)};
     QVector<ListedMail> found;
-    const QString sql = QString("select %1, %3 from %2 where %3 between :from and :to%4 order by %3");
+    const QString sql = QString("select %1, %3 as date from %2 where %3 between :from and :to%4 order by %3");
     db.each(sql.arg(columns, table, date, condition), values, [&](const QSqlQuery &row) {
-        QString address = row.value(2).toString();
+        QString address = row.value("address").toString();
         if (list.box == MailList::Outbox) address = address.section(',', -1);  // "Ann,ann@x.org"
-        const QString subject = row.value(1).toString().remove('\n').trimmed();
-        found << ListedMail{row.value(0).toInt(), subject, address.trimmed(), row.value(3).toString().left(11)};
+        const QString subject = row.value("subject").toString().remove('\n').trimmed();
+        found << ListedMail{row.value("id").toInt(), subject, address.trimmed(), row.value("date").toString().left(11)};
     });
     return found;
 }
 
 QVector<ListedMail> listMails(Database &db, const MailList &list) {
     if (list.box == MailList::Outbox)
-        return listed(db, list, "moID, moSubject, moReceivedByID", "MailObj", "moDateSend", " and moMStatus='S'");
+        return listed(db, list, "moID as id, moSubject as subject, moReceivedByID as address", "MailObj", "moDateSend",
+                      " and moMStatus='S'");
     const QString date = list.byDateOfSender ? "moDateSend" : "moDateReceived";
-    const QString from = "moID, moSubject, moSendByID";
+    const QString from = "moID as id, moSubject as subject, moSendByID as address";
     if (list.readStatus.isEmpty()) return listed(db, list, from, "MailObj", date, " and moMStatus='R'");
     return listed(db, list, from, "MailObj", date, " and moMStatus='R' and moRStatus=:status",
                   {{"status", list.readStatus}});
@@ -48,9 +50,9 @@ QVector<ListedMail> listMails(Database &db, const MailList &list) {
 
 QVector<ListedMail> listTimeItems(Database &db, const MailList &list) {
     if (list.box == MailList::Outbox)
-        return listed(db, list, "timID, timProjectName, timReceivedByID", "TIMObj", "timDateSend",
-                      " and timToList like '%@%'");
+        return listed(db, list, "timID as id, timProjectName as subject, timReceivedByID as address", "TIMObj",
+                      "timDateSend", " and timToList like '%@%'");
     // Those that the user has planned for himself were received from nobody.
-    return listed(db, list, "timID, timProjectName, timSendByID", "TIMObj", "timDateReceived",
-                  " and trim(timSendByID)!=''");
+    return listed(db, list, "timID as id, timProjectName as subject, timSendByID as address", "TIMObj",
+                  "timDateReceived", " and trim(timSendByID)!=''");
 }

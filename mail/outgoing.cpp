@@ -102,34 +102,35 @@ bool isShownImage(const QString &type) {
 void attachFiles(Database &db, int moID, const QStringList &shown, MimePart &mail) {
     const char columns[] = "select binID, binDisplayName, binFormatType, binData from binObj where ";
     for (const Row &row : db.rows(QString(columns) + "binBelongsToID = :id", {{"id", moID}})) {
-        const QString type = mediaType(row[2].toString());
+        const QString type = mediaType(row["binFormatType"].toString());
         // A package is known by its ending when it comes back from another mail program.
-        QString name = row[1].toString();
+        QString name = row["binDisplayName"].toString();
         const QString ending = "._kvpackage";
         if (type == "kavetta/package" && !name.endsWith(ending)) name += ending;
-        if (!shown.contains(row[0].toString()) || !isShownImage(type))
-            mail.parts << filePart(type == "text/calendar" ? calendarType(row[3].toByteArray()) : type,
-                                   row[3].toByteArray(), name);
+        if (!shown.contains(row["binID"].toString()) || !isShownImage(type))
+            mail.parts << filePart(type == "text/calendar" ? calendarType(row["binData"].toByteArray()) : type,
+                                   row["binData"].toByteArray(), name);
     }
     for (const QString &id : shown) {
         const Row row = db.row(QString(columns) + "binID = :id limit 1", {{"id", id}});
         if (row.isEmpty()) continue;
-        const QString type = mediaType(row[2].toString());
+        const QString type = mediaType(row["binFormatType"].toString());
         if (!isShownImage(type)) continue;
-        MimePart image = filePart("image/" + type.section('/', 1), row[3].toByteArray(), row[1].toString(), "inline");
-        mail.parts << image.add("Content-ID", '<' + row[0].toString() + '>');
+        MimePart image = filePart("image/" + type.section('/', 1), row["binData"].toByteArray(),
+                                  row["binDisplayName"].toString(), "inline");
+        mail.parts << image.add("Content-ID", '<' + row["binID"].toString() + '>');
     }
     for (const Row &row : db.rows("select toDisplayName, toOrgFileName, toFormat, toData from TrackObj "
                                   "where toBelongsToID = :id",
                                   {{"id", moID}})) {
-        const QString type = mediaType(row[2].toString()), name = row[0].toString();
-        if (!row[2].toString().contains("audio")) {
-            mail.parts << filePart(type, row[3].toByteArray(), name);
+        const QString type = mediaType(row["toFormat"].toString()), name = row["toDisplayName"].toString();
+        if (!row["toFormat"].toString().contains("audio")) {
+            mail.parts << filePart(type, row["toData"].toByteArray(), name);
             continue;
         }
         // The recipient gets the file's name, not the folders where it lay on this computer.
-        const QString file = row[1].toString().section(QRegularExpression("[/\\\\]"), -1);
-        MimePart track = filePart("audio/" + type.section('/', 1), row[3].toByteArray(), file);
+        const QString file = row["toOrgFileName"].toString().section(QRegularExpression("[/\\\\]"), -1);
+        MimePart track = filePart("audio/" + type.section('/', 1), row["toData"].toByteArray(), file);
         mail.parts << track.add("Content-Type", type + "; " + parameter("name", name));
     }
 }
@@ -141,22 +142,23 @@ Outgoing composeMail(Database &db, int moID, const Account &account) {
         "select moToList, moCcList, moSubject, moTextBody, moHTMLBody, moSendByID from MailObj "
         "where moID = :id",
         {{"id", moID}});
-    const Recipients to = readRecipients(row[0].toString(), false), copies = readRecipients(row[1].toString(), true);
+    const Recipients to = readRecipients(row["moToList"].toString(), false),
+                     copies = readRecipients(row["moCcList"].toString(), true);
     const QString address = safeAddress(account.address);
     const QString sender = phrase(account.nickName, "?=") + '<' + address + '>';
-    const QString html = mailHtml(row[4].toString());
+    const QString html = mailHtml(row["moHTMLBody"].toString());
 
     MimePart mail = multipart("mixed");
     mail.preamble = "KavettaMail";
-    mail.add("Subject", row[2].toString())
+    mail.add("Subject", row["moSubject"].toString())
         .add("From", sender)
         .add("To", copies.hidden ? sender : to.header)
         .add("Cc", copies.hidden ? sender : copies.header)
-        .add("Message-ID", messageID(moID, row[5].toString()))
+        .add("Message-ID", messageID(moID, row["moSendByID"].toString()))
         .add("Reply-To", sender)
         .add("Date", QDateTime::currentDateTime().toString(Qt::RFC2822Date));
     MimePart texts = multipart("alternative");
-    texts.parts << textPart("plain", row[3].toString()) << textPart("html", html);
+    texts.parts << textPart("plain", row["moTextBody"].toString()) << textPart("html", html);
     mail.parts << texts;
     attachFiles(db, moID, shownObjects(html), mail);
     return {address, to.addresses + copies.addresses, mail.toBytes()};

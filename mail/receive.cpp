@@ -86,11 +86,11 @@ private:
 Run::Run(Database &db, const Account &account)
     : db(db), account(account), inbox(db, account.address), usesPOP3(!account.pop3.name.isEmpty()) {
     const Row fonts = db.row("select PropFName, PropFSize from FontDefaults");
-    if (!fonts.isEmpty()) font = {fonts[0].toString(), fonts[1].toDouble()};
+    if (!fonts.isEmpty()) font = {fonts["PropFName"].toString(), fonts["PropFSize"].toDouble()};
     const QString address = keyOf({});
     for (const Row &row : db.rows("select kvMsgID, moID from MsgIDs where substr(kvMsgID, 1, :size) = :address",
                                   {{"size", address.size()}, {"address", address}}))
-        known[row[0].toString()] = row[1].toInt();
+        known[row["kvMsgID"].toString()] = row["moID"].toInt();
 }
 
 void Run::receiveIMAP() {
@@ -143,7 +143,7 @@ void Run::receivePOP3() {
         "from MsgIDs where substr(kvMsgID, 1, :size) = :name and kvMsgID not like '%' || :failed";
     QHash<QString, QString> identities;
     for (const Row &row : db.rows("select kvMsgID, MessgeID " + leftBehind, ofPOP3))
-        identities[row[0].toString()] = row[1].toString();
+        identities[row["kvMsgID"].toString()] = row["MessgeID"].toString();
     const auto isStored = [&](int number) {
         const auto identity = identities.constFind(key(number));
         return names.contains(number) && identity != identities.cend() &&
@@ -205,8 +205,8 @@ void Run::followNewNumbers(ImapClient &imap) {
         const Values address = {{"size", keyOf({}).size()}, {"address", keyOf({})}};
         QMultiHash<QString, int> mails;
         for (const Row &row : db.rows("select MessgeID, moID, kvMsgID " + numbered, address)) {
-            mails.insert(row[0].toString(), row[1].toInt());
-            known.remove(row[2].toString());
+            mails.insert(row["MessgeID"].toString(), row["moID"].toInt());
+            known.remove(row["kvMsgID"].toString());
         }
         db.run("delete " + numbered, address);
         for (auto header = headers.constBegin(); header != headers.constEnd(); ++header) {

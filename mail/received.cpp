@@ -138,7 +138,7 @@ Received::Mail Received::prepare(const QByteArray &source, const Font &font) {
     }
     mail.size = mail.TextBody.size() + mail.HTMLBody.size();
     mail.HTMLBody = mail.HTMLBody.trimmed();
-    const bool isText = mail.HTMLBody.size() < 25 && mail.TextBody.size() > 1;
+    const bool isText = hasNoPage(mail.HTMLBody) && mail.TextBody.size() > 1;
     const bool isEncrypted = Encrypt::isEncrypted(mail.HTMLBody.toUtf8());  // and opens only as it came
     if (!isText && !isEncrypted) mail.HTMLBody = ApplyFontReplacement(mail.HTMLBody, font);
     return mail;

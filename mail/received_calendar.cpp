@@ -142,13 +142,13 @@ bool Received::Inbox::changeMeeting(const CalendarEvent &event, const QString &t
     for (const Row &row : db.rows("select timID, timBelongsToID, timData from TIMObj where timUID = :UID"
                                   " and timProjectID = timID order by timID",
                                   {{"UID", event.UID}})) {
-        auto item = readTimeItem(db, row[0].toInt(), zone);
+        auto item = readTimeItem(db, row["timID"].toInt(), zone);
         const bool isOrganizer = item && item->timOrganizer.toLower() == event.organizer &&
-                                 (sender == event.organizer || contact == row[1].toInt());
+                                 (sender == event.organizer || contact == row["timBelongsToID"].toInt());
         if (!isOrganizer) continue;
         CalendarEvent known;
         try {
-            known = readCalendar(row[2].toString(), zone);
+            known = readCalendar(row["timData"].toString(), zone);
         } catch (const Failure &) {
             return true;  // the user's own meeting, to which he has invited himself
         }

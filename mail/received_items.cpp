@@ -35,28 +35,34 @@ QVector<NewTreeRow> Received::missingItems(Database &db) {
                   mails = "(select moID from MsgIDs" + hanging + ")";
     const auto add = [&](const QString &sql, const QString &icon = {}) {
         for (const Row &row : db.rows(sql))
-            items << itemFor(row[0].toInt(), row[1].toInt(), row[2].toInt(), row[3].toString(),
-                             icon.isEmpty() ? iconOf(row[4].toString()) : icon);
+            items << itemFor(row["parent"].toInt(), row["id"].toInt(), row["type"].toInt(), row["name"].toString(),
+                             icon.isEmpty() ? iconOf(row["format"].toString()) : icon);
     };
-    add("select mcBelongsToID, mcID, mcType, mcNickName from MailContacts where mcID in"
+    add("select mcBelongsToID as parent, mcID as id, mcType as type, mcNickName as name from MailContacts where mcID in"
         " (select moBelongsToID from MailObj where moID in " +
             mails + " except select tiID from TreeItems)",
         "_folder.png");
-    add("select moBelongsToID, moID, moType, moSubject from MailObj where moID in " + mails, "_mail-receive.png");
+    add("select moBelongsToID as parent, moID as id, moType as type, moSubject as name from MailObj where moID in " +
+            mails,
+        "_mail-receive.png");
     if (!items.isEmpty()) {
-        add("select binBelongsToID, binID, binType, binDisplayName, binFormatType from binObj where binBelongsToID "
+        add("select binBelongsToID as parent, binID as id, binType as type, binDisplayName as name, binFormatType as "
+            "format from binObj where binBelongsToID "
             "in " +
             mails);
         // Some hang below their mail and belong to the music.
-        add("select toBelongsToID, toID, toType, toDisplayName, toFormat from TrackObj where toID in"
+        add("select toBelongsToID as parent, toID as id, toType as type, toDisplayName as name, toFormat as format "
+            "from TrackObj where toID in"
             " (select toID from TrackObj" +
             hanging + ")");
-        add("select 9, timID, timType, timSubject || ' Requested by ' || timOrganizer, '' from TIMObj where "
+        add("select 9 as parent, timID as id, timType as type, timSubject || ' Requested by ' || timOrganizer as name, "
+            "'' as format from TIMObj where "
             "timBelongsToID in"
             " (select mcID from MailContacts) and timID in (select timID from TIMObj" +
             hanging + ")");
         // Answers to invitations
-        add("select timBelongsToID, timID, timType, timSubject, '' from TIMObj where timStartDate = '' and "
+        add("select timBelongsToID as parent, timID as id, timType as type, timSubject as name, '' as format from "
+            "TIMObj where timStartDate = '' and "
             "timBelongsToID "
             "in (select timID from TIMObj) and timID in (select timID from TIMObj" +
             hanging + ")");

@@ -94,11 +94,6 @@ void setMailOnItsWay(Database &db, int DBID) {
     });
 }
 
-bool isBelow(const QTreeWidgetItem *item, const QTreeWidgetItem *other) {
-    while (item && item != other) item = item->parent();
-    return item;
-}
-
 }  // namespace
 
 void Mail::findReceiving(KavettaM &w) {
@@ -206,7 +201,7 @@ void KavettaM::RepositionSentEmail(int moID) {
     const auto contact = GetContactByEmailAddress(db, readAddresses(to).value(0).address);
     QTreeWidgetItem *mail = KVTree::TreeViewNodeSearchByID(*this, moID);
     QTreeWidgetItem *person = contact ? KVTree::TreeViewNodeSearchByID(*this, contact->DBID) : nullptr;
-    if (!mail || !mail->parent() || !person || isBelow(person, mail)) return;
+    if (!mail || !mail->parent() || !person || KVTree::isWithin(person, mail)) return;
     mail->setText(0, "SENT: " + mail->text(0));
     {
         const ObjectTree::ComesBack back(*KVGui.tvKavetta);  // the user may be somewhere else by now

@@ -46,8 +46,8 @@ struct Taken {
 Taken takeIn(Database &db, const QVector<ContactRecord> &people, int parent) {
     Taken taken;
     QHash<QString, int> known;
-    for (const Row &contact : db.rows("select lower(trim(mcMailAddress)), mcID from MailContacts"))
-        known[contact[0].toString()] = contact[1].toInt();
+    for (const Row &contact : db.rows("select lower(trim(mcMailAddress)) as address, mcID from MailContacts"))
+        known[contact["address"].toString()] = contact["mcID"].toInt();
     for (ContactRecord person : people) {
         std::optional<ContactRecord> contact;
         const auto look = [&] { contact = readContact(db, known.value(person.MailAddress.toLower(), -1)); };

@@ -82,7 +82,7 @@ QStringList picturesOf(Database &db, const MailRecord &mail, const QString &page
     if (!mail.isReceived()) return shown;
     QSet<QString> own;
     for (const Row &file : db.rows("select binID from binObj where binBelongsToID=:DBID", {{"DBID", mail.moID}}))
-        own << file[0].toString();
+        own << file["binID"].toString();
     shown.erase(std::remove_if(shown.begin(), shown.end(), [&](const QString &id) { return !own.contains(id); }),
                 shown.end());
     return shown;
@@ -108,8 +108,7 @@ bool Mail::GetMailDataForView(KavettaM &w, int DBID) {
     if (!mail->moToList.isEmpty()) w.ComboBoxFill(gui.cbxEmailViewTo, mail->moToList);
     if (!mail->moCcList.isEmpty()) w.ComboBoxFill(gui.cbxEmailViewCc, mail->moCcList);
 
-    const int shortestPage = 26;
-    if (stored->size() < shortestPage) {
+    if (hasNoPage(*stored)) {
         gui.txtEmailViewer->setPlainText(tamedText(mail->moTextBody));
     } else {
         QTextDocument *document = gui.txtEmailViewer->document();

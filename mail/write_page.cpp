@@ -77,7 +77,7 @@ void chooseSender(const Ui_Kavetta &gui, const MailRecord &mail) {
 QString withoutForeignPictures(KavettaM &w, int DBID, const QString &html) {
     QSet<int> own;
     for (const Row &file : Database(w.DBName).rows("select binID from binObj where binBelongsToID=:id", {{"id", DBID}}))
-        own << file[0].toInt();
+        own << file["binID"].toInt();
     RichText page;
     page.setHtml(tamed(html));
     return keepReferences(page.toHtml(), own);
@@ -92,8 +92,7 @@ struct Text {
 // None when the mail can't be decrypted.
 std::optional<Text> readText(KavettaM &w, const MailRecord &mail) {
     Text text{mail.moHTMLBody.trimmed(), mail.moTextBody.trimmed()};
-    const int shortestPage = 25;
-    if (text.html.size() < shortestPage && text.plain.size() > 1) return Text{{}, tamedText(text.plain)};
+    if (hasNoPage(text.html) && text.plain.size() > 1) return Text{{}, tamedText(text.plain)};
     const QByteArray stored = text.html.toUtf8();
     text.encrypted = Encrypt::isEncrypted(stored) || Decrypt::holdsPGPMessage(text.html);
     const auto decrypted = Decrypt::DecryptText(w, mail.moID, stored);

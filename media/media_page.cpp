@@ -30,7 +30,7 @@ bool showMedia(KavettaM &w, const MediaPage &page, int DBID) {
         QString("select %1 from %2 where %3 = :DBID limit 1").arg(columns.join(", "), kind.table, kind.key),
         {{"DBID", DBID}});
     if (row.isEmpty()) return false;
-    const auto notes = Decrypt::DecryptText(w, DBID, row[0].toByteArray());
+    const auto notes = Decrypt::DecryptText(w, DBID, row[kind.html].toByteArray());
     if (!notes) return false;
 
     Image::InsertAsResource(w, ScanForCIDs(*notes), page.notes->document());
@@ -38,8 +38,8 @@ bool showMedia(KavettaM &w, const MediaPage &page, int DBID) {
         page.notes->setHtml(tamed(*notes));
     else
         page.notes->setPlainText(*notes);  // a comment that the file brought along
-    for (int i = 0; i < page.fields.size(); ++i) page.fields[i].second->setText(row[i + 1].toString());
-    if (page.encrypt) page.encrypt->setChecked(Encrypt::isEncrypted(row[0].toByteArray()));
+    for (const auto &[column, field] : page.fields) field->setText(row[column].toString());
+    if (page.encrypt) page.encrypt->setChecked(Encrypt::isEncrypted(row[kind.html].toByteArray()));
     setOpenObject(page.widget, DBID);
     return true;
 }
@@ -61,15 +61,12 @@ void saveMedia(KavettaM &w, const MediaPage &page) {
     Values values = {{kind.html, notes}};
     for (const auto &[column, field] : page.fields) values << std::pair(QString(column), QVariant(field->text()));
     if (page.modified) values << std::pair(QString(page.modified), QVariant(timeStamp()));
-    QStringList columns;
-    for (const auto &value : values) columns << value.first + " = :" + value.first;
-    values << std::pair(QString("DBID"), QVariant(DBID));
     // Its item is called as the file was until the user gives it another name.
     const auto &[nameColumn, name] = page.fields[0];
     const QString stored = QString("select %1 from %2 where %3 = :DBID").arg(nameColumn, kind.table, kind.key);
     const bool isRenamed = db.value(stored, {{"DBID", DBID}}).toString() != name->text();
-    const QString sql = QString("update %1 set %2 where %3 = :DBID").arg(kind.table, columns.join(", "), kind.key);
-    if (db.run(sql, values) == 0) throw Failure("This item is no longer in the database, so it was not saved.");
+    if (db.update(kind.table, {kind.key, DBID}, values) == 0)
+        throw Failure("This item is no longer in the database, so it was not saved.");
     setOpenObject(page.widget, DBID);
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID); item && isRenamed)
         item->setText(0, name->text());

@@ -126,9 +126,9 @@ Play Movie::PlayMovie(KavettaM &w, int DBID) {
     const Row row =
         Database(w.DBName).row("select voFormat, voData from VideoObj where voID = :DBID limit 1", {{"DBID", DBID}});
     if (row.isEmpty()) return Play::Missing;
-    const auto film = Decrypt::DecryptData(w, row[1].toByteArray());
+    const auto film = Decrypt::DecryptData(w, row["voData"].toByteArray());
     if (!film) return Play::Refused;
-    playOutside(w, "movie", writePlayFile(w, DBID, "", row[0].toString(), *film));
+    playOutside(w, "movie", writePlayFile(w, DBID, "", row["voFormat"].toString(), *film));
     return Play::Begins;
 }
 

@@ -85,10 +85,10 @@ Play Track::PlayTrack(KavettaM &w, int DBID) {
     const Row row =
         Database(w.DBName).row("select toFormat, toData from TrackObj where toID = :DBID limit 1", {{"DBID", DBID}});
     if (row.isEmpty()) return Play::Missing;
-    const auto sound = Decrypt::DecryptData(w, row[1].toByteArray());
+    const auto sound = Decrypt::DecryptData(w, row["toData"].toByteArray());
     if (!sound) return Play::Refused;
     const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
-    playHere(w, "track", writePlayFile(w, DBID, item ? item->text(0) : QString(), row[0].toString(), *sound));
+    playHere(w, "track", writePlayFile(w, DBID, item ? item->text(0) : QString(), row["toFormat"].toString(), *sound));
     w.NowPlayingTrack = DBID;
     return Play::Begins;
 }

@@ -52,8 +52,9 @@ void writeOwnedFiles(KavettaM &w, int DBID, const QString &folder) {
     Database db(w.DBName);
     for (const Row &owned : db.rows("select binID from binObj where binBelongsToID=:DBID", {{"DBID", DBID}}))
         if (const auto data = Decrypt::DecryptData(
-                w, db.value("select binData from binObj where binID=:binID", {{"binID", owned[0]}}).toByteArray()))
-            writeFile(folder + owned[0].toString() + ".html", *data, Existing::Replace);
+                w,
+                db.value("select binData from binObj where binID=:binID", {{"binID", owned["binID"]}}).toByteArray()))
+            writeFile(folder + owned["binID"].toString() + ".html", *data, Existing::Replace);
 }
 
 // Makes a file object of the cards and hangs it below the item that they come from. Gives what the user has to know.
@@ -61,7 +62,7 @@ QString storeCards(KavettaM &w, int DBID, const QString &name) {
     QString cards;
     if (DBID == Root::Contacts) {
         for (const Row &contact : Database(w.DBName).rows("select mcID from MailContacts"))
-            cards += Contact::CreateVCFData(w, contact[0].toInt()) + "\r\n";
+            cards += Contact::CreateVCFData(w, contact["mcID"].toInt()) + "\r\n";
     } else {
         cards = Contact::CreateVCFData(w, DBID);
     }
@@ -155,23 +156,30 @@ bool SaveBinDataAs(KavettaM &w, const QString &DirName, int DBID, int tvType, co
         Database db(w.DBName);
         const Values values = {{"DBID", DBID}};
         if (isTrack(tvType))
-            file = db.row("select toFormat, toOrgFileName, toData from TrackObj where toID=:DBID", values);
+            file = db.row(
+                "select toFormat as format, toOrgFileName as original, toData as data from TrackObj where toID=:DBID",
+                values);
         if (isMovie(tvType))
-            file = db.row("select voFormat, voOrgFileName, voData from VideoObj where voID=:DBID", values);
+            file = db.row(
+                "select voFormat as format, voOrgFileName as original, voData as data from VideoObj where voID=:DBID",
+                values);
         if (file.isEmpty())
-            file = db.row("select binFormatType, binOrgFileName, binData from binObj where binID=:DBID", values);
+            file = db.row(
+                "select binFormatType as format, binOrgFileName as original, binData as data from binObj where "
+                "binID=:DBID",
+                values);
     }
     if (file.isEmpty()) return true;
     const QString extension = tvType == Entry::Package
                                   ? GetFormatType("_kvpackage").FileExt
-                                  : fileEnding(file[0].toString(), file[1].toString(), DisplayName);
+                                  : fileEnding(file["format"].toString(), file["original"].toString(), DisplayName);
     QString name = FileSanatize(DisplayName);
     if (!name.endsWith(extension)) name += extension;
     name = shortFileName(name);
 
     if (!DirName.isEmpty()) {
         if (QFileInfo::exists(DirName + name)) return false;
-        writeFile(DirName + name, file[2].toByteArray());
+        writeFile(DirName + name, file["data"].toByteArray());
         return true;
     }
     const QString folder = askFolder(w, GetMsgText(3038));
@@ -180,7 +188,7 @@ bool SaveBinDataAs(KavettaM &w, const QString &DirName, int DBID, int tvType, co
     if (entered.isEmpty()) return false;
     const QString target = QDir(folder).filePath(withEnding(entered.replace(' ', '_'), extension));
     if (isTaken(w, target)) return false;
-    writeFile(target, file[2].toByteArray());
+    writeFile(target, file["data"].toByteArray());
     w.LastUsedSaveAsDir = folder;
     message(w, 3028);
     return true;

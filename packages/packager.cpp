@@ -92,7 +92,7 @@ void PackageMngr::GetPackage(KavettaM &w, int DBID) {
     const Row stored = Database(w.DBName).row("select binData, binDisplayName from binObj where binID=:DBID limit 1",
                                               {{"DBID", DBID}});
     if (stored.isEmpty() || !mayLeave(w, gui.tabPackager)) return;
-    const auto file = plainCopy(w, stored[0].toByteArray());
+    const auto file = plainCopy(w, stored["binData"].toByteArray());
     if (!file) return;
     QVector<TreeRow> rows;
     try {
@@ -105,7 +105,7 @@ void PackageMngr::GetPackage(KavettaM &w, int DBID) {
     w.PackageDB = *file;
     gui.tvPackager->show(rows);
     const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
-    gui.txtPackagerName->setText(item ? item->text(0) : stored[1].toString());
+    gui.txtPackagerName->setText(item ? item->text(0) : stored["binDisplayName"].toString());
     arrange(w, Shows::StoredPackage);
     setOpenObject(gui.tabPackager, DBID);
 }

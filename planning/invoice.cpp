@@ -46,26 +46,26 @@ std::optional<InvoiceRecord> readInvoice(Database &db, int DBID) {
     if (row.isEmpty()) return {};
     InvoiceRecord invoice;
     invoice.invID = DBID;
-    invoice.invInvoiceID = row[0].toString();
-    invoice.invCrDate = row[1].toString();
-    invoice.invDueDate = row[2].toString();
-    invoice.isNew = row[3] == "_none_";
+    invoice.invInvoiceID = row["invInvoiceID"].toString();
+    invoice.invCrDate = row["invCrDate"].toString();
+    invoice.invDueDate = row["invDueDate"].toString();
+    invoice.isNew = row["invForMailID"] == "_none_";
     if (invoice.isNew) return invoice;
-    invoice.invForMailID = row[3].toString();
-    invoice.invBelongsToID = row[4].toInt();
+    invoice.invForMailID = row["invForMailID"].toString();
+    invoice.invBelongsToID = row["invBelongsToID"].toInt();
     bool hasTemplate = false;
-    const int document = row[5].toInt(&hasTemplate);
+    const int document = row["invTemplateID"].toInt(&hasTemplate);
     if (hasTemplate) invoice.invTemplateID = document;
-    invoice.invContactData = row[6].toString();
-    invoice.invYourRef = row[7].toString();
-    invoice.invIntroText = row[8].toString();
-    invoice.invStatus = row[9].toString();
-    invoice.invCurrency = row[10].toString();
-    for (int i = 0; i < 4; ++i) invoice.lines[i] = unpackLine(row[11 + i].toString());
-    invoice.invBaseTotal = row[15].toString();
-    invoice.invVATTotal = row[16].toString();
-    invoice.invTotal = row[17].toString();
-    invoice.invHTMLBody = row[18].toString();
+    invoice.invContactData = row["invContactData"].toString();
+    invoice.invYourRef = row["invYourRef"].toString();
+    invoice.invIntroText = row["invIntroText"].toString();
+    invoice.invStatus = row["invStatus"].toString();
+    invoice.invCurrency = row["invCurrency"].toString();
+    for (int i = 0; i < 4; ++i) invoice.lines[i] = unpackLine(row["invCalcRow" + QString::number(i + 1)].toString());
+    invoice.invBaseTotal = row["invBaseTotal"].toString();
+    invoice.invVATTotal = row["invVATTotal"].toString();
+    invoice.invTotal = row["invTotal"].toString();
+    invoice.invHTMLBody = row["invHTMLBody"].toString();
     return invoice;
 }
 
@@ -86,10 +86,7 @@ bool saveInvoice(Database &db, const InvoiceRecord &invoice) {
                   {"invHTMLBody", invoice.invHTMLBody}};
     for (int i = 0; i < 4; ++i)
         row << std::pair(QString("invCalcRow%1").arg(i + 1), QVariant(packLine(invoice.lines[i])));
-    QStringList assignments;
-    for (const auto &column : row) assignments << column.first + "=:" + column.first;
-    return db.run("update Invoices set " + assignments.join(", ") + " where invID=:invID",
-                  row + Values{{"invID", invoice.invID}}) > 0;
+    return db.update("Invoices", {"invID", invoice.invID}, row) > 0;
 }
 
 void calculate(InvoiceRecord &invoice) {
@@ -176,12 +173,4 @@ void saveInvoiceDefaults(Database &db, const InvoiceDefaults &defaults) {
                                       {"invDefVATPerc", defaults.VAT},
                                       {"invDefIntroText", defaults.introduction}});
     });
-}
-
-std::optional<InvoiceDefaults> readInvoiceDefaults(Database &db) {
-    const Row row = db.row(
-        "select invDefCurrency, invDefPricePerUnit, invDefUnits, invDefVATPerc, invDefIntroText from InvoiceDefaults");
-    if (row.isEmpty()) return {};
-    return InvoiceDefaults{row[0].toString(), row[1].toString(), row[2].toString(), row[3].toString(),
-                           row[4].toString()};
 }

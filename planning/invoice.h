@@ -55,4 +55,3 @@ struct InvoiceDefaults {
     QString currency, price, units, VAT, introduction;  // the last one is HTML
 };
 void saveInvoiceDefaults(Database &db, const InvoiceDefaults &defaults);
-std::optional<InvoiceDefaults> readInvoiceDefaults(Database &db);

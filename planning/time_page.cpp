@@ -258,7 +258,7 @@ void TIM::SaveTIM(KavettaM &w) {
     bool allEncrypted = true;
     if (encrypt)
         for (const Row &file : db.rows("select binID from binObj where binBelongsToID=:DBID", {{"DBID", DBID}}))
-            allEncrypted &= Encrypt::EncryptTreeItem(w, file[0].toInt(), Entry::AnyFile, password);
+            allEncrypted &= Encrypt::EncryptTreeItem(w, file["binID"].toInt(), Entry::AnyFile, password);
     if (!allEncrypted) message(w, 3023);
     RefreshEditorView(w);
     RefreshViewerView(w);

@@ -200,7 +200,8 @@ void connectContextMenus(KavettaM &w) {
     };
     for (const auto &[widget, pop] : menus) {
         widget->setContextMenuPolicy(Qt::CustomContextMenu);
-        QObject::connect(widget, &QWidget::customContextMenuRequested, &w, pop);
+        QObject::connect(widget, &QWidget::customContextMenuRequested, &w,
+                         [&w, pop = pop] { guard(w, [&] { (w.*pop)(); }); });
     }
     connectMenus(w);
     gui.tvKavetta->setSelectionMode(QAbstractItemView::ExtendedSelection);
@@ -220,7 +221,8 @@ void connectTimers(KavettaM &w) {
                                                            {w.TreePreviewTimer, 0, &KavettaM::TreePreview},
                                                            {w.WatchDirTimer, 1500, &KavettaM::CheckWatchDir}}) {
         entry.timer.setInterval(entry.interval);
-        QObject::connect(&entry.timer, &QTimer::timeout, &w, entry.work);
+        QObject::connect(&entry.timer, &QTimer::timeout, &w,
+                         [&w, work = entry.work] { guard(w, [&] { (w.*work)(); }); });
     }
 }
 

@@ -80,8 +80,8 @@ static bool askDataPasswords(KavettaM &w, Database &db) {
         QString &password;
     };
     for (const Question &question :
-         {Question{verifiers.value(0).toString(), GetMsgHTML(3160), GetMsgHTML(3010), w.PasswdPrivate},
-          Question{verifiers.value(1).toString(), GetMsgHTML(3161), GetMsgHTML(3011), w.PasswdPublic}}) {
+         {Question{verifiers["PasswdPrivate"].toString(), GetMsgHTML(3160), GetMsgHTML(3010), w.PasswdPrivate},
+          Question{verifiers["PasswdPublic"].toString(), GetMsgHTML(3161), GetMsgHTML(3011), w.PasswdPublic}}) {
         if (!isVerifier(question.verifier)) continue;
         question.password = "PasswdDidNotMatch";
         auto typed = prompt(w, question.label, {}, {400, 100}, QLineEdit::Password);
@@ -248,7 +248,7 @@ void DB::CreateDB(KavettaM &w) {
 void DB::GetAboutDBDoc(KavettaM &w) {
     int DBID = 0;
     for (const Row &row : Database(w.DBName).rows("select docID from DocObj where docDisplayName='AboutThisDB'"))
-        DBID = row[0].toInt();
+        DBID = row["docID"].toInt();
     if (DBID == 0) return;
     w.KVGui.tabMainR->setCurrentIndex(w.tabDocs);
     w.KVGui.stabDocs->setCurrentWidget(w.KVGui.stabDocView);

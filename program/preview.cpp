@@ -47,8 +47,8 @@ QString previewText(KavettaM &w, int DBID, int type, const QString &name) {
     if (type == Entry::Contact) {
         const Row row =
             db.row("select mcMailAddress, mcNotes from MailContacts where mcID=:DBID limit 1", {{"DBID", DBID}});
-        body =
-            boldName + row.value(0).toString().toHtmlEscaped() + "<br /><br />" + tipOf(decrypted(w, row.value(1), ""));
+        body = boldName + row["mcMailAddress"].toString().toHtmlEscaped() + "<br /><br />" +
+               tipOf(decrypted(w, row["mcNotes"], ""));
     } else if (type == Entry::Email) {
         body = plainText(readable(Mail::GetMailDataOnly(w, DBID)));
         if (!body.isEmpty()) body.prepend(boldName);

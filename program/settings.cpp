@@ -46,39 +46,39 @@ static void readEnvironment(KavettaM &w, Database &db) {
     const Ui_Kavetta &gui = w.KVGui;
     gui.txtOSEnvTmpDir->setText(tmpDir());
     for (const Row &row : db.rows("select * from OSEnv")) {
-        gui.txtOSEnvTZLocation->setText(row[1].toString());
-        gui.txtOSEnvTZHourOffset->setText(row[2].toString());
-        gui.txtOSEnvTZMinuteOffset->setText(row[3].toString());
+        gui.txtOSEnvTZLocation->setText(row["OSTZLocation"].toString());
+        gui.txtOSEnvTZHourOffset->setText(row["OSTZHourOffset"].toString());
+        gui.txtOSEnvTZMinuteOffset->setText(row["OSTZMinuteOffset"].toString());
         gui.cbxOSEnvAppFileExtRelation->clear();
-        for (const QString &relation : row[4].toString().split(';', Qt::SkipEmptyParts)) {
+        for (const QString &relation : row["OSAppFileExtRelation"].toString().split(';', Qt::SkipEmptyParts)) {
             const int comma = relation.indexOf(',');
             if (comma < 0) continue;
             gui.cbxOSEnvAppFileExtRelation->addItem(relation.left(comma) + opensWith + relation.mid(comma + 1));
         }
-        judgePrograms(w, db, row[4].toString());
+        judgePrograms(w, db, row["OSAppFileExtRelation"].toString());
     }
 }
 
 static void readInvoiceDefaults(const Ui_Kavetta &gui, Database &db) {
     for (const Row &row : db.rows("select * from InvoiceDefaults")) {
-        gui.txtDefaultCurrency->setText(row[1].toString());
-        gui.txtDefaultPPU->setText(row[2].toString());
-        gui.txtDefaultUnits->setText(row[3].toString());
-        gui.txtDefaultVATPerc->setText(row[4].toString());
-        gui.txtDefaultIntroText->setHtml(tamed(row[5].toString()));
+        gui.txtDefaultCurrency->setText(row["invDefCurrency"].toString());
+        gui.txtDefaultPPU->setText(row["invDefPricePerUnit"].toString());
+        gui.txtDefaultUnits->setText(row["invDefUnits"].toString());
+        gui.txtDefaultVATPerc->setText(row["invDefVATPerc"].toString());
+        gui.txtDefaultIntroText->setHtml(tamed(row["invDefIntroText"].toString()));
     }
 }
 
 static void readFonts(KavettaM &w, Database &db) {
     const Ui_Kavetta &gui = w.KVGui;
     for (const Row &row : db.rows("select * from FontDefaults")) {
-        gui.cbxFontsPropFName->setCurrentText(row[0].toString());
-        gui.cbxFontsPropFSize->setCurrentText(row[1].toString());
-        gui.cbxFontsNonPropFName->setCurrentText(row[2].toString());
-        gui.cbxFontsNonPropFSize->setCurrentText(row[3].toString());
-        gui.chkFontsReplaceMailFonts->setChecked(row[4] == "Y");
+        gui.cbxFontsPropFName->setCurrentText(row["PropFName"].toString());
+        gui.cbxFontsPropFSize->setCurrentText(row["PropFSize"].toString());
+        gui.cbxFontsNonPropFName->setCurrentText(row["NonPropFName"].toString());
+        gui.cbxFontsNonPropFSize->setCurrentText(row["NonPropFSize"].toString());
+        gui.chkFontsReplaceMailFonts->setChecked(row["ReplaceMailFonts"] == "Y");
         gui.cbxFontsReplacementList->clear();
-        w.FontReplacements = row[5].toString().split(',');
+        w.FontReplacements = row["ReplacementList"].toString().split(',');
         for (const QString &replacement : w.FontReplacements)
             if (!replacement.trimmed().isEmpty()) gui.cbxFontsReplacementList->addItem(replacement.trimmed());
     }
@@ -91,10 +91,10 @@ static void readImports(KavettaM &w, Database &db) {
     createTable(db, "ImportSettings");
     QString folder;
     for (const Row &row : db.rows("select * from ImportSettings")) {
-        gui.chkImportsNotWithoutFileExtension->setChecked(row[0] == "Y");
-        gui.spbxImportsMaxSize->setValue(row[1].toInt());
-        gui.cbxImportsExclusionList->addItems(row[2].toString().split(';'));
-        folder = row[3].toString().trimmed();
+        gui.chkImportsNotWithoutFileExtension->setChecked(row["NotWithoutFileExtension"] == "Y");
+        gui.spbxImportsMaxSize->setValue(row["MaxSize"].toInt());
+        gui.cbxImportsExclusionList->addItems(row["ExclusionList"].toString().split(';'));
+        folder = row["WatchDir"].toString().trimmed();
     }
     int refusal = 0;
     if (folder.isEmpty() || isTempDir(folder) || !QFileInfo(folder).isDir())

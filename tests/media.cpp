@@ -465,7 +465,7 @@ void Media::noPageIsSavedIntoAnotherObject() {
     const Row before = db().row("select * from TrackObj where toID = :id", {{"id", second}});
     KVObject::GetDataForViewOrPlay(w(), Entry::Track, first);
     QCOMPARE(gui().txtTrackName->text(), "First");
-    DialogAnswers answers({"cancel", "ok"});
+    DialogAnswers answers({"cancel", "ok"});  // its sender's password is not known
     KVObject::GetDataForViewOrPlay(w(), Entry::Track, second);
     QVERIFY(gui().txtTrackName->text().isEmpty());
     gui().btnSaveTrack->click();

@@ -86,17 +86,17 @@ int main(int argc, char **argv) {
     bool opened = false;
     try {
         Database db(arguments[0]);
-        const QVector<Row> documents = db.rows("select rowid, docDisplayName from DocObj");
+        const QVector<Row> documents = db.rows("select rowid as row, docDisplayName from DocObj");
         opened = true;
         for (const Row &document : documents) {
-            out << "Updating:  " << document[1].toString() << Qt::endl;
-            const QVariant old = db.value("select docData from DocObj where rowid=:row", {{"row", document[0]}});
+            out << "Updating:  " << document["docDisplayName"].toString() << Qt::endl;
+            const QVariant old = db.value("select docData from DocObj where rowid=:row", {{"row", document["row"]}});
             const QString html = old.toString(), restyled = fonts.applyToPage(html);
             if (restyled == html) continue;
             // Text stays text and bytes stay bytes, as the program stored them.
             const bool bytes = old.type() == QVariant::ByteArray;
             db.run("update DocObj set docData=:docData where rowid=:row",
-                   {{"docData", bytes ? QVariant(restyled.toUtf8()) : QVariant(restyled)}, {"row", document[0]}});
+                   {{"docData", bytes ? QVariant(restyled.toUtf8()) : QVariant(restyled)}, {"row", document["row"]}});
         }
     } catch (const Failure &failure) {
         if (!opened)

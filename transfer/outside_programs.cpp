@@ -86,15 +86,15 @@ void KavettaM::ShowOrPlayData(int tviType, int DBID) {
 
     const Kind &kind = kindOf(tviType);
     if (kind.data.isEmpty()) return;  // a document or an email is no file
-    // The tables of files, tracks and movies begin alike and end with the data.
-    Row row = Database(DBName).row(QString("select * from %1 where %2=:DBID limit 1").arg(kind.table, kind.key),
-                                   {{"DBID", DBID}});
+    const QString sql = QString("select %1 as name, %2 as source, %3 as format, %4 as data from %5 where %6=:DBID")
+                            .arg(kind.names.first(), kind.original, kind.format, kind.data, kind.table, kind.key);
+    Row row = Database(DBName).row(sql, {{"DBID", DBID}});
     if (row.isEmpty()) return;
     const QString shown = item->text(0);  // the user may be asked for a password, and the tree change meanwhile
-    const bool encrypted = Encrypt::isEncrypted(row.last().toByteArray());
-    const auto plain = Decrypt::DecryptData(*this, row.last().toByteArray());
+    const bool encrypted = Encrypt::isEncrypted(row["data"].toByteArray());
+    const auto plain = Decrypt::DecryptData(*this, row["data"].toByteArray());
     if (!plain) return;
-    const Stored object = {row[3].toString(), row[4].toString(), row[5].toString(), *plain};
+    const Stored object = {row["name"].toString(), row["source"].toString(), row["format"].toString(), *plain};
     const bool isDatabase = object.format == "kavetta/db,db,0,0";
 
     // A program may have the file open already, so it is left alone while it holds the same. What was encrypted never

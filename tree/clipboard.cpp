@@ -18,14 +18,9 @@ static void remember(KavettaM &w, bool cut) {
 void KavettaM::on_actionCut_triggered(bool) { remember(*this, true); }
 void KavettaM::on_actionCopy_triggered(bool) { remember(*this, false); }
 
-static bool isWithin(const QTreeWidgetItem *item, const QTreeWidgetItem *branch) {
-    while (item && item != branch) item = item->parent();
-    return item;
-}
-
 static void moveItem(KavettaM &w, QTreeWidgetItem *item, QTreeWidgetItem *target) {
     item->setDisabled(false);
-    if (isWithin(target, item)) return message(w, 2965);
+    if (KVTree::isWithin(target, item)) return message(w, 2965);
     if (!item->parent()) return message(w, 2966);
     item->parent()->removeChild(item);
     target->addChild(item);

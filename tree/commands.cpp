@@ -48,10 +48,9 @@ void KavettaM::RenameObj() {
     if (!item) return;
     if (itemType(item) == Entry::Invoice) return message(*this, 3133);
     const Kind &kind = kindOf(itemType(item));
-    QStringList columns;
-    for (const QString &column : kind.names) columns << column + " = :name";
-    Database(DBName).run("update " + kind.table + " set " + columns.join(", ") + " where " + kind.key + " = :DBID",
-                         {{"name", item->text(0)}, {"DBID", itemId(item)}});
+    Values names;
+    for (const QString &column : kind.names) names << std::pair(column, item->text(0));
+    Database(DBName).update(kind.table, {kind.key, itemId(item)}, names);
     // The next save of the open page would bring its old name back.
     rename(*this, itemId(item), item->text(0));
 }

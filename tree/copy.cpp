@@ -30,8 +30,8 @@ QString withOwnPictures(KavettaM &w, int page, const QString &html) {
             if (!html.contains("src=\"cid:" + id + '"')) continue;  // a link
             const Row file = db.row("select binType, binDisplayName, binBelongsToID from binObj where binID=:id",
                                     {{"id", id.toInt()}});
-            if (file.isEmpty() || !isImage(file[0].toInt()) || file[2].toInt() == page) continue;
-            copies += copyObject(db, id.toInt(), file[0].toInt(), file[1].toString(), page);
+            if (file.isEmpty() || !isImage(file["binType"].toInt()) || file["binBelongsToID"].toInt() == page) continue;
+            copies += copyObject(db, id.toInt(), file["binType"].toInt(), file["binDisplayName"].toString(), page);
             newIDs[id.toInt()] = copies.last().id;
         }
     });

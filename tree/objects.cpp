@@ -19,16 +19,16 @@
 BinData GetBinData(KavettaM &w, int DBID) {
     const Row row = Database(w.DBName).row("select * from binObj where binID=:DBID limit 1", {{"DBID", DBID}});
     if (row.isEmpty()) return {};
-    const auto plain = Decrypt::DecryptData(w, row[9].toByteArray());
-    return {row[0].toInt(),
-            row[1].toInt(),
-            row[2].toInt(),
-            row[3].toString(),
-            row[4].toString(),
-            row[5].toString(),
-            row[6].toString(),
-            row[7].toString(),
-            row[8].toInt(),
+    const auto plain = Decrypt::DecryptData(w, row["binData"].toByteArray());
+    return {row["binID"].toInt(),
+            row["binType"].toInt(),
+            row["binBelongsToID"].toInt(),
+            row["binDisplayName"].toString(),
+            row["binOrgFileName"].toString(),
+            row["binFormatType"].toString(),
+            row["binCrDate"].toString(),
+            row["binModDate"].toString(),
+            row["binSize"].toInt(),
             plain.value_or(""),
             !plain};
 }
@@ -172,13 +172,13 @@ void KVObject::Properties(KavettaM &w) {
             size += column.type() == QVariant::ByteArray ? column.toByteArray().size() : column.toString().size();
     }
     const bool isFile = format == "_none_" || type == Entry::Track || type >= 200;
-    if (!row.isEmpty() && isFile) format = row[5].toString();
+    if (!row.isEmpty() && isFile) format = row[kind.format].toString();
 
     messageHtml(w,
                 QString("<b>Display name:</b> %1<br><b>DBID:</b> %2<br><b>Belongs or is child of DBID:</b> %3<br>"
                         "<b>FormatType:</b> %4<br><b>DBSize in bytes:</b> %5")
-                    .arg(item->text(0).toHtmlEscaped(), QString::number(row.value(0).toInt()),
-                         QString::number(row.value(2).toInt()), format.toHtmlEscaped(), QString::number(size)),
+                    .arg(item->text(0).toHtmlEscaped(), QString::number(row[kind.key].toInt()),
+                         QString::number(row[kind.owner].toInt()), format.toHtmlEscaped(), QString::number(size)),
                 "\t\t\t\t Properties \t\t\t\t");
 }
 

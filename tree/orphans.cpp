@@ -14,15 +14,15 @@ namespace {
 
 // Identifier, entry type, owner and name of every object. Owners come before what they own.
 const char *const objects[] = {
-    "select mcID, mcType, mcBelongsToID, mcNickName from MailContacts",
-    "select docID, docType, docBelongsToID, docDisplayName from DocObj",
-    "select moID, moType, moBelongsToID, moDisplayName from MailObj",
-    "select toID, toType, toBelongsToID, toDisplayName from TrackObj",
-    "select voID, voType, voBelongsToID, voDisplayName from VideoObj",
-    "select orsID, orsType, orsBelongsToID, orsDisplayName from OnlineRadioStreams",
-    "select invID, invType, invBelongsToID, invInvoiceID from Invoices",
-    "select timID, timType, timBelongsToID, timProjectName from timObj",
-    "select binID, binType, binBelongsToID, binDisplayName from binObj",
+    "select mcID as id, mcType as type, mcBelongsToID as owner, mcNickName as name from MailContacts",
+    "select docID as id, docType as type, docBelongsToID as owner, docDisplayName as name from DocObj",
+    "select moID as id, moType as type, moBelongsToID as owner, moDisplayName as name from MailObj",
+    "select toID as id, toType as type, toBelongsToID as owner, toDisplayName as name from TrackObj",
+    "select voID as id, voType as type, voBelongsToID as owner, voDisplayName as name from VideoObj",
+    "select orsID as id, orsType as type, orsBelongsToID as owner, orsDisplayName as name from OnlineRadioStreams",
+    "select invID as id, invType as type, invBelongsToID as owner, invInvoiceID as name from Invoices",
+    "select timID as id, timType as type, timBelongsToID as owner, timProjectName as name from timObj",
+    "select binID as id, binType as type, binBelongsToID as owner, binDisplayName as name from binObj",
 };
 
 const struct {
@@ -88,11 +88,11 @@ QStringList bringBack(KavettaM &w) {
     QStringList found;
     for (int i = 0; i < rows.size(); ++i) {
         if (i % 1000 == 0) progress.setValue(i);
-        const int DBID = rows[i][0].toInt(), type = rows[i][1].toInt();
-        const QString name = rows[i][3].toString();
+        const int DBID = rows[i]["id"].toInt(), type = rows[i]["type"].toInt();
+        const QString name = rows[i]["name"].toString();
         if (KVTree::TreeViewNodeSearchByID(w, DBID)) continue;
         // What belongs to a main folder belongs to that of its kind: films name the one of the tracks.
-        const int owner = rows[i][2].toInt(), root = placeOf(type).root;
+        const int owner = rows[i]["owner"].toInt(), root = placeOf(type).root;
         QTreeWidgetItem *parent = KVTree::TreeViewNodeSearchByID(w, root && isRoot(owner) ? root : owner);
         if (!parent) parent = root ? KVTree::TreeViewNodeSearchByID(w, root) : lost;
         QTreeWidgetItem *item = AddItemToTree(w, parent, DBID, name, type);

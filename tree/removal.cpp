@@ -73,7 +73,7 @@ static void addOthers(Database &db, const QTreeWidgetItem *branch, QStringList &
         for (const Row &part : db.rows("select binID from binObj where binBelongsToID = :owner union "
                                        "select timID from TIMObj where timBelongsToID = :owner and timStartDate = ''",
                                        {{"owner", owner}}))
-            parts << part[0].toInt();
+            parts << part["binID"].toInt();
     for (int i = 0; i < branch->childCount(); ++i) {
         const QTreeWidgetItem *item = branch->child(i);
         if (!parts.contains(itemId(item)) && !(isMail && isTrack(itemType(item)))) names << nameOf(item);

@@ -196,7 +196,7 @@ void showHits(KavettaM &w, const TableSearch &search, const QFuture<Hits> &found
     Database db(w.DBName);
     QHash<QString, QString> names;  // of senders
     for (const Row &row : db.rows("select mcMailAddress, mcNickName from MailContacts"))
-        names[row[0].toString()] = row[1].toString();
+        names[row["mcMailAddress"].toString()] = row["mcNickName"].toString();
     w.KVGui.lstSearchFor->clear();
     addHeading(w, search.heading);
     QVariant latestSender;
@@ -229,8 +229,9 @@ public:
 
 void searchInTable(KavettaM &w, const TableSearch &search, const QString &target) {
     QVector<std::pair<qint64, qint64>> parts;
-    const Row ends = Database(w.DBName).row(QString("select min(rowid), max(rowid) from %1").arg(search.table));
-    const qint64 first = ends[0].toLongLong(), last = ends[1].toLongLong(),
+    const Row ends =
+        Database(w.DBName).row(QString("select min(rowid) as first, max(rowid) as last from %1").arg(search.table));
+    const qint64 first = ends["first"].toLongLong(), last = ends["last"].toLongLong(),
                  size = qMax(qint64(200), (last - first) / 64);
     for (qint64 row = first; row <= last; row += size) parts.append({row, qMin(last, row + size - 1)});
 

@@ -24,7 +24,7 @@ void TagMngr::GetTags(KavettaM &w) {
     const int DBID = itemId(item);
     const auto tags = Database(w.DBName).rows("select tagID, Tagword from Tags where tagID=:DBID", {{"DBID", DBID}});
     gui.cbxTagMngrTags->clear();
-    for (const Row &tag : tags) gui.cbxTagMngrTags->addItem(tag[1].toString(), tag[0]);
+    for (const Row &tag : tags) gui.cbxTagMngrTags->addItem(tag["Tagword"].toString(), tag["tagID"]);
     gui.txtTagMngrTag->setText(item->text(0));
     gui.lblTagMngrObjectToTag->setText(item->text(0));
     setOpenObject(gui.stabTagMngr, DBID);
@@ -64,7 +64,8 @@ void TagMngr::ReadInTags(KavettaM &w) {
         Database db(w.DBName);
         createTable(db, "Tags");
         for (const Row &tag : db.rows("select tagID, Tagword from Tags"))
-            TagList << tag[1].toString() + "  ->/:" + tag[0].toString();  // the search field reads the identifier back
+            TagList << tag["Tagword"].toString() +
+                           "  ->/:" + tag["tagID"].toString();  // the search field reads the identifier back
     }
     QLineEdit *field = w.KVGui.txtSearchFor;
     auto *completer = new QCompleter(TagList, field);
@@ -73,7 +74,7 @@ void TagMngr::ReadInTags(KavettaM &w) {
     // Whoever picks one from the list wants to go there, by mouse too. Queued, or the field would take the text again.
     const auto go = [&w](const QString &picked) {
         w.KVGui.txtSearchFor->setText(picked);
-        w.on_txtSearchFor_returnPressed();
+        guard(w, [&] { w.on_txtSearchFor_returnPressed(); });
     };
     QObject::connect(completer, QOverload<const QString &>::of(&QCompleter::activated), &w, go, Qt::QueuedConnection);
 }

@@ -135,11 +135,14 @@ void KVTree::CheckTreeviewLog(KavettaM &w) {
     }
     QTreeWidgetItem *restored = nullptr;
     QSet<int> removed;
+    // The columns are named after what they held once.
     for (const Row &row : journal) {
-        const int DBID = row[1].toInt();
-        if (DBID < 0) removed << row[0].toInt();
+        const int DBID = row["tlType"].toInt(), parent = row["tlDBID"].toInt();
+        if (DBID < 0) removed << parent;
         if (DBID <= 0 || TreeViewNodeSearchByID(w, DBID)) continue;
-        restored = showNew(w, {DBID, row[0].toInt(), row[3].toInt(), row[2].toString() + " (restored)"}, "_red.png");
+        restored =
+            showNew(w, {DBID, parent, row["tlDisplayName"].toInt(), row["tlBelongsToID"].toString() + " (restored)"},
+                    "_red.png");
     }
     RemoveTreeItems(w, removed);
     if (!restored) return;

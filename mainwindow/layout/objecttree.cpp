@@ -18,6 +18,11 @@ Object objectOf(const QTreeWidgetItem *item) {
     return {itemId(item), item->parent() ? itemId(item->parent()) : 0, itemType(item), item->text(0)};
 }
 
+bool KVTree::isWithin(const QTreeWidgetItem *item, const QTreeWidgetItem *branch) {
+    while (item && item != branch) item = item->parent();
+    return item;
+}
+
 QVector<Object> KVTree::TraverseTreeItem(const QTreeWidgetItem *start) {
     QVector<Object> found;
     for (int i = 0; i < start->childCount(); ++i) {

@@ -16,6 +16,7 @@ Object objectOf(const QTreeWidgetItem *item);
 
 namespace KVTree {
 
+bool isWithin(const QTreeWidgetItem *item, const QTreeWidgetItem *branch);  // or its top
 QVector<Object> TraverseTreeItem(const QTreeWidgetItem *start);  // all below it, parents before their children
 
 // The rows of a tree as they are stored, also that of a package

@@ -1,0 +1,111 @@
+#include "core/kinds.h"
+#include "mail/account_page.h"
+#include "mail/accounts.h"
+#include "mail/mime.h"
+#include "tests/mail_provider.h"
+#include "tests/window.h"
+#include "tree/objects.h"
+
+// A day at the desk: letters with files go out and come in through a real mail server, with a note after each.
+class WorkingDay : public QObject, protected Program {
+    Q_OBJECT
+
+private slots:
+    void everythingGoesWhereItBelongs();
+
+private:
+    void openAccount() {
+        Database file = db();
+        Account anna = *readAccount(file, addAccount(file, "anna@example.org"));
+        anna.smtp = {"localhost", provider.port["smtps"], "anna", "secret"};
+        anna.smtpSSL = true;
+        anna.smtpTLS = false;
+        anna.imap = {"localhost", provider.port["imaps"], "anna", "secret"};
+        QVERIFY(saveAccount(file, anna));
+        DB::ReadInMailAccounts(w());
+    }
+    void attach(const QString &name, const QByteArray &words) {
+        QFile file(folder.filePath(name));
+        QVERIFY(file.open(QFile::WriteOnly) && file.write(words) > 0);
+        file.close();
+        DialogAnswers answers({file.fileName()});
+        gui().btnEmailAttach->click();
+    }
+    void writeTo(const QString &person, const QString &subject) {
+        DialogAnswers answers({subject});
+        gui().actionNewEmail->trigger();
+        gui().txtEmailSendTo->setText(person);
+        gui().txtEmailEditor->insertPlainText("Dear Ben, " + subject);
+    }
+    void sendAndNote(const QString &title) {
+        gui().btnSendEmail->click();
+        QTRY_VERIFY_WITH_TIMEOUT(!w().SendMailStatTimer.isActive(), 60000);
+        QCOMPARE(db().value("select SendMail from msgStatus").toString(), "OK!!: message has been sent");
+        DialogAnswers answers({title});
+        gui().actionNewNote->trigger();
+        gui().txtDocEditor->insertPlainText("What came of it");
+        gui().btnSaveDoc->click();
+    }
+    void open(const QString &subject) {
+        KVObject::GetDataForViewOrPlay(
+            w(), Entry::Email,
+            db().value("select moID from MailObj where moSubject = :subject and moMStatus = 'R'",
+                       {{"subject", subject}})
+                .toInt());
+    }
+
+    MailProvider provider;
+    QTemporaryDir folder;
+};
+
+void WorkingDay::everythingGoesWhereItBelongs() {
+    start();
+    openAccount();
+    writeTo("ben@example.org", "Report");
+    attach("report.txt", "FigureOfMay");
+    sendAndNote("After the report");
+    writeTo("ben@example.org", "Plan");
+    attach("plan.txt", "StepsForJune");
+    sendAndNote("After the plan");
+
+    MimePart voice = multipart("mixed");
+    voice.add("From", "Ben <ben@example.org>").add("To", "anna@example.org").add("Subject", "Call me");
+    voice.parts << textPart("plain", "Listen") << filePart("audio/mpeg", "VoiceOfBen", "voice.mp3");
+    provider.deliver("anna", voice.toBytes());
+    gui().btnReceiveMail->click();
+    QTRY_VERIFY_WITH_TIMEOUT(!w().RecvMailStatTimer.isActive(), 60000);
+    open("Call me");
+    gui().btnEmailViewReply->click();
+    attach("answer.txt", "NumberOfAnna");
+    sendAndNote("After the answer");
+    open("Call me");
+    gui().txtEmailViewForward->setText("ben@example.org");
+    gui().btnEmailViewForward->click();
+    sendAndNote("After the call");
+
+    // Each file went with its own letter, and with no other. The answer brings back what it answers.
+    const QList<QByteArray> arrived = provider.mails("ben");
+    QCOMPARE(arrived.size(), 4);
+    const auto with = [&](const QByteArray &words) {
+        return std::count_if(arrived.begin(), arrived.end(), [&](const QByteArray &mail) {
+            return mail.contains(words) || mail.contains(words.toBase64().chopped(4));
+        });
+    };
+    for (const char *words : {"FigureOfMay", "StepsForJune", "NumberOfAnna"}) QCOMPARE(with(words), 1);
+    QCOMPARE(with("VoiceOfBen"), 2);
+
+    // The sent letters go without a question and without the notes.
+    for (const QVariantList &sent : db().rows("select moID from MailObj where moMStatus = 'S'")) {
+        gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(sent[0].toInt()));
+        gui().actionRemove->trigger();
+    }
+    QCOMPARE(db().value("select count(*) from MailObj").toInt(), 1);
+    restart();
+    for (const char *title : {"After the report", "After the plan", "After the answer", "After the call"}) {
+        QCOMPARE(gui().tvKavetta->findItems(title, Qt::MatchRecursive).size(), 1);
+        QCOMPARE(db().value("select count(*) from DocObj where docDisplayName = :title", {{"title", title}}), 1);
+    }
+}
+
+JOURNEY(WorkingDay)
+#include "working_day.moc"
