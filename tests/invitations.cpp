@@ -5,6 +5,7 @@
 #include "core/failure.h"
 #include "core/ical.h"
 #include "core/zone.h"
+#include "tests/own_time.h"
 
 Q_DECLARE_METATYPE(Zone)
 
@@ -140,7 +141,7 @@ private slots:
         const QString zone =
             "BEGIN:VTIMEZONE\r\nTZID:Mad\r\nBEGIN:STANDARD\r\nDTSTART:19700101T000000\r\nTZOFFSETFROM:-0300\r\n"
             "TZOFFSETTO:-0300\r\nRRULE:FREQ=%1\r\nEND:STANDARD\r\nEND:VTIMEZONE\r\n";
-        QElapsedTimer timer;
+        OwnTime timer;
         timer.start();
         for (const char *rule : {"SECONDLY", "YEARLY;BYHOUR=1,2,3,4,5;BYMINUTE=1,2,3,4,5", "YEARLY;BYDAY=SU"})
             QCOMPARE(readCalendar(calendar("DTSTART;TZID=Mad:20300705T080000\r\n", zone.arg(rule)), Zone("", 0, 0))

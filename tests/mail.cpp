@@ -14,6 +14,7 @@
 #include "mail/contacts.h"
 #include "mail/mail_pages.h"
 #include "mainwindow/pages.h"
+#include "tests/own_time.h"
 #include "tests/window.h"
 #include "tree/objects.h"
 #include "tree/tree.h"
@@ -561,7 +562,7 @@ void Mails::readsPagesOfNewsletters() {
     const QString cell = "<table><tr><td>";
     QVERIFY(!Mail::hasTooManyTables(cell.repeated(100)));
     QVERIFY(Mail::hasTooManyTables(cell.repeated(100) + "<td>"));
-    QElapsedTimer timer;
+    OwnTime timer;
     timer.start();
     for (const char *endless : {"<img ", "<table ", "<td ", "<img src='", "<img a=\"'"}) {
         const QString page = QString(endless).repeated(500000);
@@ -588,7 +589,7 @@ void Mails::hugeMailsDontKeepTheUserWaiting() {
     for (const QString &page : {pictures, words.repeated(5 * 1024 * 1024 / words.size()), offer.repeated(300),
                                 offer.repeated(3000), QString("<table><tr><td>x").repeated(30)}) {
         const int mail = page == pictures ? album : receive("ann@example.org", "Huge", page, "2024_Mar_07_09:05");
-        QElapsedTimer timer;
+        OwnTime timer;
         timer.start();
         view(mail);
         QApplication::processEvents();

@@ -8,6 +8,7 @@
 #include "core/zone.h"
 #include "planning/decimal.h"
 #include "planning/invoice.h"
+#include "tests/own_time.h"
 
 Q_DECLARE_METATYPE(Zone)
 
@@ -353,7 +354,7 @@ private slots:
                              return Row{2000 + i, 2024, 3, 1 + i % 31, day, day, body};
                          });
         });
-        QElapsedTimer timer;
+        OwnTime timer;
         timer.start();
         QCOMPARE(daysWithItems(db, 2024, 3, Zone()).size(), 31);
         QVERIFY2(timer.elapsed() < 100, qPrintable(QString::number(timer.elapsed())));

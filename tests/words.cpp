@@ -6,6 +6,7 @@
 #include "core/kinds.h"
 #include "core/paths.h"
 #include "mainwindow/messages.h"
+#include "tests/own_time.h"
 #include "tests/window.h"
 #include "tree/tree.h"
 
@@ -167,7 +168,7 @@ private slots:
         QString text;
         while (text.size() < 1000000) text += "The quick brown fox jumps over the lazy dog. The FOX knows why.\n";
         newDocument(text);
-        QElapsedTimer time;
+        OwnTime time;
         time.start();
         QTest::keyClicks(&editor(), "Hello wrold. ");
         QVERIFY2(time.elapsed() < 1000, qPrintable(QString::number(time.elapsed())));
