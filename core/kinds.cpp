@@ -122,6 +122,27 @@ TreePlace placeOf(int EntryType) {
     return {"", 0};
 }
 
+QString iconOfFile(const QString &name) {
+    static const std::pair<const char *, const char *> icons[] = {
+        {".aac", "_media-audio.png"},  {".doc", "_msword.png"},
+        {".flac", "_media-audio.png"}, {".gif", "_images.png"},
+        {".jpg", "_images.png"},       {".mp3", "_media-audio.png"},
+        {".mv4", "_media-video.png"},  {".mva", "_media-video.png"},
+        {".mp4", "_media-video.png"},  {".mov", "_media-video.png"},
+        {".odt", "_msword.png"},       {".ods", "_msexcel.png"},
+        {".ogg", "_media-audio.png"},  {".pdf", "_pdf.png"},
+        {".png", "_images.png"},       {".ppt", "_mspowerpoint.png"},
+        {".tif", "_images.png"},       {".txt", "_document.png"},
+        {".vcf", "_contact.png"},      {".xls", "_msexcel.png"},
+        {".zip", "_archive.png"},      {"._kvpackage", "_archive.png"},
+        {".ics", "_tim.png"},          {".ifb", "_tim.png"},
+        {".vcs", "_tim.png"},
+    };
+    for (const auto &[part, icon] : icons)
+        if (name.contains(part, Qt::CaseInsensitive)) return icon;
+    return {};
+}
+
 const QVector<Kind> &allKinds() {
     static const QVector<Kind> kinds = {contacts,  mails,    documents,    tracks, movies,
                                         timeItems, invoices, radioStreams, files};

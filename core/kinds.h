@@ -70,6 +70,7 @@ struct TreePlace {
     int root;      // 0 for types that have none
 };
 TreePlace placeOf(int EntryType);
+QString iconOfFile(const QString &name);  // by its ending; empty for most
 
 const Kind &kindOf(int EntryType);
 const QVector<Kind> &allKinds();  // one for each object table, binObj last

@@ -11,20 +11,7 @@ NewTreeRow Received::itemFor(int parent, int id, int type, const QString &name, 
     return {parent, {id, type, 0, name, images.value(icon)}};
 }
 
-QString Received::iconOf(const QString &FormatData) {
-    static const std::pair<const char *, const char *> icons[] = {
-        {",aac", "_media-audio.png"}, {",doc", "_msword.png"},        {",flac", "_media-audio.png"},
-        {",gif", "_images.png"},      {",ics", "_tim.png"},           {",ifb", "_tim.png"},
-        {",jpg", "_images.png"},      {",mp3", "_media-audio.png"},   {",mp4", "_media-video.png"},
-        {",odt", "_msword.png"},      {",ods", "_msexcel.png"},       {",ogg", "_media-audio.png"},
-        {",pdf", "_pdf.png"},         {",png", "_images.png"},        {",ppt", "_mspowerpoint.png"},
-        {",tif", "_images.png"},      {",vcs", "_tim.png"},           {",xls", "_msexcel.png"},
-        {",zip", "_archive.png"},     {",_kvpackage", "Kavetta.png"},
-    };
-    for (const auto &[part, icon] : icons)
-        if (FormatData.contains(part)) return icon;
-    return {};
-}
+QString Received::iconOf(const QString &FormatData) { return iconOfFile('.' + FormatData.section(',', 1, 1)); }
 
 QVector<NewTreeRow> Received::missingItems(Database &db) {
     QVector<NewTreeRow> items;

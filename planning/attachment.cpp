@@ -1,6 +1,7 @@
 #include "planning/attachment.h"
 
 #include "core/formats.h"
+#include "core/kinds.h"
 #include "mainwindow/kavettam.h"
 #include "tree/tree.h"
 
@@ -12,5 +13,5 @@ void attachToMail(KavettaM &w, int mail, const QString &name, const QString &mim
         db.run("update binObj set binBelongsToID=:mail where binID=:file", {{"mail", mail}, {"file", stored.id}});
         return stored;
     });
-    showNew(w, file, KVTree::iconOfFile(name));
+    showNew(w, file, iconOfFile(name));
 }

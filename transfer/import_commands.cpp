@@ -108,7 +108,7 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
 
         for (const auto &[object, given, path] : qAsConst(together)) {
             const QString name = QFileInfo(path).fileName();
-            showNew(*this, object, KVTree::iconOfFile(object.type == Entry::Package ? "._kvpackage" : name));
+            showNew(*this, object, iconOfFile(object.type == Entry::Package ? "._kvpackage" : name));
             ids << object.id;
             if (MergeDBs && object.type == Entry::Package) packages << path;
             if (const auto watched = FilesFromWatchDir.find(path); watched != FilesFromWatchDir.end())

@@ -12,19 +12,6 @@
 
 namespace {
 
-// Identifier, entry type, owner and name of every object. Owners come before what they own.
-const char *const objects[] = {
-    "select mcID as id, mcType as type, mcBelongsToID as owner, mcNickName as name from MailContacts",
-    "select docID as id, docType as type, docBelongsToID as owner, docDisplayName as name from DocObj",
-    "select moID as id, moType as type, moBelongsToID as owner, moDisplayName as name from MailObj",
-    "select toID as id, toType as type, toBelongsToID as owner, toDisplayName as name from TrackObj",
-    "select voID as id, voType as type, voBelongsToID as owner, voDisplayName as name from VideoObj",
-    "select orsID as id, orsType as type, orsBelongsToID as owner, orsDisplayName as name from OnlineRadioStreams",
-    "select invID as id, invType as type, invBelongsToID as owner, invInvoiceID as name from Invoices",
-    "select timID as id, timType as type, timBelongsToID as owner, timProjectName as name from timObj",
-    "select binID as id, binType as type, binBelongsToID as owner, binDisplayName as name from binObj",
-};
-
 const struct {
     int id;
     const char *name;
@@ -47,7 +34,7 @@ const struct {
 QString iconFor(int type, const QString &name) {
     if (type == Entry::Email && name.contains("SENT:")) return "_mail-sent.png";
     const QString icon = placeOf(type).icon;
-    return icon.isEmpty() ? KVTree::iconOfFile(name) : icon;
+    return icon.isEmpty() ? iconOfFile(name) : icon;
 }
 
 void repairRoots(KavettaM &w) {
@@ -68,7 +55,9 @@ QStringList bringBack(KavettaM &w) {
     int lostID;
     {
         Database db(w.DBName);
-        for (const char *sql : objects) rows += db.rows(sql);
+        for (const Kind &kind : allKinds())  // an invoice is called by its number
+            rows += db.rows(QString("select %1 as id, %2 as type, %3 as owner, %4 as name from %5")
+                                .arg(kind.key, kind.type, kind.owner, kind.names.value(0, "invInvoiceID"), kind.table));
         lostID = int(SetIDToUse(db));
     }
     QProgressBar &progress = *w.KVGui.pbarKavetta;

@@ -41,7 +41,6 @@ bool isFolder(const QTreeWidgetItem *item);  // a main folder, or a page that wa
 
 // Icons, by the names of the files in images/treeview
 QIcon icon(const QString &IconFile);
-QString iconOfFile(const QString &name);                // the one for a kind of file; empty for most
 void ChangeIcon(KavettaM &w, const QString &IconFile);  // of the current item; "_ask_" lets the user choose
 
 // Gives the stored file behind the current item another format; a track or a movie becomes a new object.
