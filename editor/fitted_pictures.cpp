@@ -77,7 +77,7 @@ QSizeF pictureSize(const QTextDocument *document, const QTextImageFormat &format
 }
 
 void fitPictures(QTextDocument *document) {
-    QPixmapCache::setCacheLimit(100'000);  // kilobytes: what a large screen shows at once
+    QPixmapCache::setCacheLimit(50'000);  // kilobytes: what a large screen shows at once
     QAbstractTextDocumentLayout *layout = document->documentLayout();
     layout->registerHandler(QTextFormat::ImageObject, new FittedPictures(layout));
 }

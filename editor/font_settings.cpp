@@ -34,4 +34,5 @@ void KavettaM::on_btnFontsSave_clicked(bool) {
     saveSettings(db, "FontDefaults", fonts);
     FontReplacements = replacements.split(',');
     Edit::useFontSettings(*this);
+    tellSettingsSaved(*this);
 }

@@ -207,7 +207,10 @@ void StyleMngr::SetStyle(KavettaM &w) {
 }
 
 void KavettaM::on_btnCreateNewStyle_clicked(bool) { StyleMngr::CreateNewStyle(*this); }
-void KavettaM::on_btnSaveStyleMngr_clicked(bool) { StyleMngr::Save(*this, StyleMngr::Update); }
+void KavettaM::on_btnSaveStyleMngr_clicked(bool) {
+    StyleMngr::Save(*this, StyleMngr::Update);
+    if (DBOpenWentFine) tellSaved(*this, KVGui.txtStyleMngrName->text());
+}
 void KavettaM::on_btnStyleMngrDelete_clicked(bool) { StyleMngr::Delete(*this); }
 void KavettaM::on_cbxStyleMngrName_activated(int) { StyleMngr::GetStyle(*this); }
 void KavettaM::on_cbxStyleSelect_activated(int) { StyleMngr::SetStyle(*this); }

@@ -30,12 +30,13 @@ static QString themeFile(const QDir &theme, const QString &name, int size, bool 
     return {};
 }
 
-static void render(const QString &source, const QString &target, int size) {
+static void render(const QString &source, const QString &target, int size, int scale) {
     QSvgRenderer drawing(source);
     if (!drawing.isValid()) fail("can't read " + source);
-    QImage image(size, size, QImage::Format_ARGB32_Premultiplied);
+    QImage image(size * scale, size * scale, QImage::Format_ARGB32_Premultiplied);
     image.fill(Qt::transparent);
     QPainter painter(&image);
+    painter.scale(scale, scale);
     painter.setRenderHint(QPainter::Antialiasing);
     // One pixel of air round a drawing for 22 pixels keeps its lines on the pixels of a 24-pixel button.
     const int air = drawing.defaultSize().width() == size - 2 ? 1 : 0;
@@ -55,18 +56,20 @@ int main(int argc, char **argv) {
         const QString line = QString::fromUtf8(table.readLine()).simplified();
         if (line.isEmpty() || line.startsWith('#')) continue;
         const QString icon = line.section(' ', 0, 0), name = line.section(' ', 1);
-        const auto make = [&](const QString &file, int size) {
+        const auto make = [&](const QString &file, int size, int scale = 1) {
             const QString source = name.endsWith(".svg") ? ours.filePath(name)
                                                          : themeFile(theme, name, size, icon.startsWith("treeview/"));
             if (source.isEmpty()) fail(QString("the theme has no icon \"%1\" for %2").arg(name, icon));
-            render(source, target.filePath(file + ".png"), size);
+            render(source, target.filePath(file + (scale == 2 ? "@2x.png" : ".png")), size, scale);
         };
         if (icon == "ui/Kavetta") {
             make(icon, 256);
-        } else if (icon.startsWith("ui/")) {  // menus, small and large tool buttons
-            make(icon, 24);
-            make("ui/16/" + icon.mid(3), 16);
-            make("ui/32/" + icon.mid(3), 32);
+        } else if (icon.startsWith("ui/")) {  // menus, small and large tool buttons, each also for finer screens
+            const QString name = icon.mid(3);
+            for (const auto &[file, size] : {std::pair(icon, 24), {"ui/16/" + name, 16}, {"ui/32/" + name, 32}}) {
+                make(file, size);
+                make(file, size, 2);
+            }
         } else {
             make(icon, 22);
         }

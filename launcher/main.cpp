@@ -49,14 +49,14 @@ static int run(const StartSettings &settings, int argc, char **argv) {
 
     std::unique_ptr<QMainWindow> window(openKavetta(settings.UseWidgetMode));
     if (!window) return 0;
-    window->setGeometry(startGeometry(settings, window->screen()->size()));
+    window->setGeometry(startGeometry(settings, window->screen()->availableGeometry()));
     if (settings.UseWidgetMode) window->setWindowFlags(Qt::FramelessWindowHint);
     if (settings.opacity < 1) window->setWindowOpacity(settings.opacity);
     splash.hide();
     processEvents(4);
     window->show();
     processEvents(2);
-    window->setGeometry(settledGeometry(window->screen()->size()));
+    window->setGeometry(settledGeometry(window->screen()->availableGeometry()));
     processEvents(4);
     if (settings.HideTreeView) window->findChild<QWidget *>("tabMainL")->hide();
 
@@ -81,6 +81,7 @@ static void enterProgramFolder(int argc, char **argv) {
 
 int main(int argc, char **argv) {
     QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);  // web views in a library that is loaded later need it
+    QCoreApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);    // icons as sharp as the screen
     QCoreApplication::setApplicationName("Kavetta");
 #ifdef Q_OS_UNIX
     if (geteuid() == 0) qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");  // it does not start as root otherwise

@@ -17,17 +17,19 @@ StartSettings startSettings(int argc, char **argv) {
     return settings;
 }
 
-QRect startGeometry(const StartSettings &settings, QSize screen) {
-    const int right = screen.width() - 1366, bottom = screen.height() - 720;
-    const auto half = [](int space) { return space >= 0 ? space / 2 : (space - 1) / 2; };  // towards the top left
-    int x = 0, y = 0;
-    if (settings.ShowPosition == "ShowCentered") x = half(right), y = half(bottom);
-    if (settings.ShowPosition.endsWith("Right")) x = right;
-    if (settings.ShowPosition == "ShowBottomRight") y = bottom;
-    return {x, y, 1366, 720};
+static QSize windowSize(QSize room) { return QSize(1366, 720).boundedTo(room); }
+
+QRect startGeometry(const StartSettings &settings, QRect screen) {
+    QRect window(screen.topLeft(), windowSize(screen.size()));
+    if (settings.ShowPosition == "ShowCentered") window.moveCenter(screen.center());
+    if (settings.ShowPosition.endsWith("Right")) window.moveRight(screen.right());
+    if (settings.ShowPosition == "ShowBottomRight") window.moveBottom(screen.bottom());
+    return window;
 }
 
-QRect settledGeometry(QSize screen) {
-    const int frame = 24, y = qBound(frame, screen.height() - 720, 60);
-    return {qBound(0, screen.width() - 1366, 30), y, 1366, qMin(720, screen.height() - y)};
+QRect settledGeometry(QRect screen) {
+    const QRect room = screen.adjusted(0, 36, 0, 0);  // below the title bar
+    const QSize size = windowSize(room.size());
+    return {room.left() + qMin(30, room.width() - size.width()), room.top() + qMin(60, room.height() - size.height()),
+            size.width(), size.height()};
 }

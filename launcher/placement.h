@@ -14,6 +14,7 @@ struct StartSettings {
 
 StartSettings startSettings(int argc, char **argv);
 
-// Where the window is first shown, and where it settles: a little off the corner, unless that would cut it off.
-QRect startGeometry(const StartSettings &settings, QSize screen);
-QRect settledGeometry(QSize screen);
+// Where the window is first shown, and where it settles: a little off the corner of the screen's free part, unless that
+// would cut it off.
+QRect startGeometry(const StartSettings &settings, QRect screen);
+QRect settledGeometry(QRect screen);

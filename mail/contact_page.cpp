@@ -13,6 +13,7 @@
 #include "lang/texts.h"
 #include "mail/addresses.h"
 #include "mail/contacts.h"
+#include "mainwindow/completion.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
@@ -179,6 +180,7 @@ void Contact::SaveContact(KavettaM &w) {
     DB::ReadInMailContacts(w);
     if (encrypt && !Encrypt::EncryptTreeItem(w, contact.DBID, Entry::Contact, password))
         message(w, 3023);  // its pictures
+    tellSaved(w, contact.NickName);
 }
 
 void KavettaM::on_actionNewContact_triggered(bool) { Contact::CreateNewContact(*this); }
@@ -229,6 +231,7 @@ void DB::ReadInMailContacts(KavettaM &w) {
     };
     QObject::connect(completer, qOverload<const QString &>(&QCompleter::activated), completer, take,
                      Qt::QueuedConnection);
+    passClosingClick(completer);
     for (QLineEdit *field : {w.KVGui.txtTIMInvite, w.KVGui.txtEmailSendCc, w.KVGui.txtEmailSendTo,
                              w.KVGui.txtEmailViewForward, w.KVGui.txtCreateInvoiceFor})
         field->setCompleter(completer);

@@ -28,8 +28,10 @@ void message(KavettaM &w, int number) { messageHtml(w, GetMsgHTML(number)); }
 void messageHtml(KavettaM &w, const QString &html, const QString &title) { showBox(w, html, title, QMessageBox::Ok); }
 
 void tellSaved(KavettaM &w, const QString &title) {
-    w.statusBar()->showMessage("\u201c" + title + "\u201d was saved.", 4000);
+    w.statusBar()->showMessage("\u201c" + (title.isEmpty() ? "Untitled" : title) + "\u201d was saved.", 4000);
 }
+
+void tellSettingsSaved(KavettaM &w) { w.statusBar()->showMessage(GetMsgText(3600), 4000); }
 
 void tellCount(KavettaM &w, int number, int count) {
     w.statusBar()->showMessage(GetMsgText(number).replace("_Count_", QString::number(count)), 10000);

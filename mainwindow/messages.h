@@ -14,7 +14,8 @@ class KavettaM;
 void message(KavettaM &w, int number);
 // A box with a title of its own needs no line above its text.
 void messageHtml(KavettaM &w, const QString &html, const QString &title = {});
-void tellSaved(KavettaM &w, const QString &title);   // without a box, in the line at the bottom
+void tellSaved(KavettaM &w, const QString &title);  // without a box, in the line at the bottom
+void tellSettingsSaved(KavettaM &w);
 void tellCount(KavettaM &w, int number, int count);  // there too
 bool ask(KavettaM &w, int number, const QString &title = {});
 // Lets the user save before something is lost; none when he wants to stay.

@@ -70,6 +70,7 @@ void saveMedia(KavettaM &w, const MediaPage &page) {
     setOpenObject(page.widget, DBID);
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID); item && isRenamed)
         item->setText(0, name->text());
+    tellSaved(w, name->text());
     // The sound or the film itself, and the pictures of the notes. What can't be encrypted stays as it is.
     if (encrypt && !Encrypt::EncryptTreeItem(w, DBID, page.type, password)) message(w, 3023);
 }

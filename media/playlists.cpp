@@ -71,6 +71,7 @@ static void store(KavettaM &w) {
     Database(w.DBName).run("update binObj set binData = :binData where binID = :binID",
                            {{"binData", listedText(gui)}, {"binID", DBID}});
     setOpenObject(gui.stabPlaylist, DBID);
+    tellSaved(w, gui.txtPlaylistName->text());
 }
 
 static const HoldsObject page([](const Ui_Kavetta &gui) -> Page {

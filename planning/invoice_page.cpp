@@ -308,6 +308,7 @@ static void keep(KavettaM &w) {
     if (!saveInvoice(db, invoice))
         throw Failure("This invoice is no longer in the database, so it was not saved. Make a new one to keep it.");
     setOpenObject(gui.stabInvoices, invoice.invID);
+    tellSaved(w, invoice.invInvoiceID);
 }
 
 void Invoice::SaveInvoice(KavettaM &w) {
@@ -323,6 +324,7 @@ void Invoice::SaveInvoiceDefaults(KavettaM &w) {
     Database db(w.DBName);
     saveInvoiceDefaults(db, defaults(w.KVGui));
     w.KVGui.stabInvoices->setCurrentIndex(2);
+    tellSettingsSaved(w);
 }
 
 void KavettaM::on_actionNewInvoice_triggered(bool) { Invoice::CreateNewInvoice(*this); }

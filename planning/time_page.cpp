@@ -262,6 +262,7 @@ void TIM::SaveTIM(KavettaM &w) {
     if (!allEncrypted) message(w, 3023);
     RefreshEditorView(w);
     RefreshViewerView(w);
+    tellSaved(w, item.timSubject);
 }
 
 void TIM::GetTIMDataForSelectedDate(KavettaM &w, Calendar calendar) {

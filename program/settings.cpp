@@ -138,6 +138,7 @@ void KavettaM::on_btnOSEnvApply_clicked(bool) {
     trustSetting(db, "Programs", stored);
     judgePrograms(*this, db, stored);
     relations->setCurrentIndex(relations->count() - 1);
+    tellSettingsSaved(*this);
 }
 
 void KavettaM::on_cbxOSEnvAppFileExtRelation_currentIndexChanged(int) {

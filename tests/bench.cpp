@@ -1,5 +1,6 @@
 // What a big database costs, beside sqlite3 doing the same work in the same run.
 #include <QApplication>
+#include <QBuffer>
 #include <QCalendarWidget>
 #include <QElapsedTimer>
 #include <QProcess>
@@ -196,6 +197,31 @@ static void plan(const QString &file) {
     });
 }
 
+// 200 mails with a phone's photo each
+static void sendPhotos(const QString &file) {
+    QImage photo(4000, 3000, QImage::Format_RGB32);
+    photo.fill(Qt::darkCyan);
+    QByteArray data;
+    QBuffer buffer(&data);
+    photo.save(&buffer, "JPG");
+    Database db(file);
+    db.transaction([&] {
+        for (int mail = 1000; mail < 1200; ++mail) {
+            const Object picture =
+                addObject(db, mail, 502, "Photo", {{"binFormatType", "image/jpg,jpg,502,1"}, {"binData", data}});
+            db.insert("MailObj", {{"moID", mail},
+                                  {"moMStatus", "R"},
+                                  {"moHTMLBody", QString("<p>Look!</p><img src=\"cid:%1\">").arg(picture.id)}});
+        }
+    });
+}
+
+static double megabytes() {  // of memory in use
+    QFile file("/proc/self/statm");
+    file.open(QFile::ReadOnly);
+    return file.readAll().split(' ')[1].toDouble() * 4096 / 1e6;
+}
+
 int main(int argc, char **argv) {
     QApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
     QApplication application(argc, argv);
@@ -374,4 +400,20 @@ int main(int argc, char **argv) {
               QApplication::processEvents();
           }));
     if (w.KVGui.txtEmailViewer->document()->isEmpty()) qFatal("the mail was not shown");
+
+    const QString letters = folder.filePath("letters.db");
+    createEmptyDatabase(letters);
+    Database(letters).run("update Kavetta set NextIDToUse = 2000");
+    sendPhotos(letters);
+    w.DBName = letters;
+    printf("200 mails with photos, one after another\n");
+    double afterTen = 0;
+    for (int i = 0; i < 200; ++i) {
+        KVObject::GetDataForViewOrPlay(w, Entry::Email, 1000 + i);
+        QApplication::processEvents();
+        if (i == 9) afterTen = megabytes();
+    }
+    const double grown = megabytes() - afterTen;
+    printf("%-50s %9.1f MB\n", "  more memory than after ten, 50 at most", grown);
+    if (grown > 50) qFatal("opened mails stay in memory");
 }

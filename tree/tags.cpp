@@ -1,8 +1,10 @@
 #include "tree/tags.h"
 
 #include <QCompleter>
+#include <QStringListModel>
 
 #include "core/schema.h"
+#include "mainwindow/completion.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
@@ -15,6 +17,30 @@ static const HoldsObject tagPage([](const Ui_Kavetta &gui) -> Page {
             .besides = {gui.txtTagMngrTag},
             .lists = {gui.cbxTagMngrTags}};
 });
+
+namespace {
+
+const QString mark = "  ->/:";  // between a word and its object, from which the search field reads the object back
+
+// People read the object's name in place of its number.
+class OfferedTags : public QStringListModel {
+public:
+    OfferedTags(const QStringList &tags, const ObjectTree *tree, QObject *parent)
+        : QStringListModel(tags, parent), tree(tree) {}
+
+    QVariant data(const QModelIndex &index, int role) const override {
+        const QString tag = QStringListModel::data(index, role).toString();
+        if (role != Qt::DisplayRole) return QStringListModel::data(index, role);
+        const int end = tag.lastIndexOf(mark);
+        const QTreeWidgetItem *item = tree->find(tag.mid(end + mark.size()).toInt());
+        return item ? tag.left(end) + "  \u2192  " + item->text(0) : tag.left(end);
+    }
+
+private:
+    const ObjectTree *tree;
+};
+
+}  // namespace
 
 void TagMngr::GetTags(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
@@ -56,6 +82,7 @@ void TagMngr::Save(KavettaM &w) {
     tags.setCurrentIndex(tags.count() - 1);
     setOpenObject(w.KVGui.stabTagMngr, DBID);
     ReadInTags(w);
+    tellSaved(w, w.KVGui.lblTagMngrObjectToTag->text());
 }
 
 void TagMngr::ReadInTags(KavettaM &w) {
@@ -64,12 +91,18 @@ void TagMngr::ReadInTags(KavettaM &w) {
         Database db(w.DBName);
         createTable(db, "Tags");
         for (const Row &tag : db.rows("select tagID, Tagword from Tags"))
+<<<<<<< HEAD
             TagList << tag["Tagword"].toString() +
                            "  ->/:" + tag["tagID"].toString();  // the search field reads the identifier back
+=======
+            TagList << tag[1].toString() + mark + tag[0].toString();
+>>>>>>> looks
     }
     QLineEdit *field = w.KVGui.txtSearchFor;
-    auto *completer = new QCompleter(TagList, field);
+    auto *completer = new QCompleter(field);
+    completer->setModel(new OfferedTags(TagList, w.KVGui.tvKavetta, completer));
     completer->setCaseSensitivity(Qt::CaseInsensitive);
+    passClosingClick(completer);
     field->setCompleter(completer);
     // Whoever picks one from the list wants to go there, by mouse too. Queued, or the field would take the text again.
     const auto go = [&w](const QString &picked) {
