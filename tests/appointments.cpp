@@ -95,8 +95,7 @@ private slots:
         start();
         create("Retreat", QDate(2026, 12, 31));
         QDateTimeEdit *starts = gui().dteTIMStarts;
-        w().activateWindow();
-        QTRY_VERIFY(starts->hasFocus());
+        QTRY_VERIFY((w().activateWindow(), starts->hasFocus()));
         const QDateTime before(QDate(2026, 12, 31), QTime(8, 0));
         struct Case {
             QDateTimeEdit::Section from;

@@ -91,12 +91,7 @@ void TagMngr::ReadInTags(KavettaM &w) {
         Database db(w.DBName);
         createTable(db, "Tags");
         for (const Row &tag : db.rows("select tagID, Tagword from Tags"))
-<<<<<<< HEAD
-            TagList << tag["Tagword"].toString() +
-                           "  ->/:" + tag["tagID"].toString();  // the search field reads the identifier back
-=======
-            TagList << tag[1].toString() + mark + tag[0].toString();
->>>>>>> looks
+            TagList << tag["Tagword"].toString() + mark + tag["tagID"].toString();
     }
     QLineEdit *field = w.KVGui.txtSearchFor;
     auto *completer = new QCompleter(field);
