@@ -16,25 +16,39 @@ struct WholeDate {
     QDateTimeEdit::Section last;  // the part that was read last
 };
 
+// By its first letters, in English or in this computer's language
+int monthCalled(const QString &name) {
+    for (const QLocale &locale : {QLocale::c(), QLocale()})
+        for (int month = 1; month <= 12; ++month)
+            if (locale.monthName(month).left(3).compare(name, Qt::CaseInsensitive) == 0) return month;
+    return 0;
+}
+
 // A date, with as much of a time as there is. The rest stays as it was.
 std::optional<WholeDate> readDate(const QString &text, QDateTime moment) {
-    static const QRegularExpression form(
-        "^\\s*(\\d{4})[-_/. ]*(\\d\\d|(?<=[-_/. ])\\d(?=[-_/. ])|[a-z]{3})[a-z]*[-_/. ]*(\\d{1,2})"
-        "(?:[-_T:, ]*(\\d{1,2})(?:[: ]*(\\d{1,2})(?::\\d{0,2})?)?)?[-_T:, ]*$",
-        QRegularExpression::CaseInsensitiveOption);
-    const QRegularExpressionMatch parts = form.match(text);
-    int month = parts.captured(2).toInt();
-    for (int i = 1; i <= 12; ++i)
-        if (QLocale::c().monthName(i, QLocale::ShortFormat).compare(parts.captured(2), Qt::CaseInsensitive) == 0)
-            month = i;
-    const QDate date(parts.captured(1).toInt(), month, parts.captured(3).toInt());
-    if (!date.isValid()) return {};
+    static const QString time = "(?<hour>\\d{1,2})(?:[: ]*(?<minute>\\d{1,2})(?::\\d{0,2})?)?)?[-_T:, ]*$";
+    static const QRegularExpression yearFirst(
+        "^\\s*(?<year>\\d{4})[-_/. ]*(?<month>\\d\\d|(?<=[-_/. ])\\d(?=[-_/. ])|\\p{L}{3})\\p{L}*"
+        "[-_/. ]*(?<day>\\d{1,2})(?:[-_T:, ]*" +
+        time);
+    static const QRegularExpression dayFirst(  // with dots: between slashes, the first number may be the month
+        "^\\s*(?<day>\\d{1,2})\\. *(?<month>\\d{1,2}(?=\\.)|\\p{L}{3})\\p{L}*\\.? *"
+        "(?<year>\\d{2,4})(?:[-_T:, ]+" +
+        time);
+    QRegularExpressionMatch parts = yearFirst.match(text);
+    if (!parts.hasMatch()) parts = dayFirst.match(text);
+    const auto number = [&](const char *part) { return parts.captured(part).toInt(); };
+    const QString year = parts.captured("year");
+    const QDate date(year.size() == 4 ? year.toInt() : 2000 + year.left(2).toInt(),
+                     number("month") ? number("month") : monthCalled(parts.captured("month")), number("day"));
+    if (!parts.hasMatch() || !date.isValid()) return {};
     moment.setDate(date);
-    if (parts.captured(4).isEmpty()) return WholeDate{moment, QDateTimeEdit::DaySection};
-    const QTime time(parts.captured(4).toInt(), parts.captured(5).toInt());
-    if (!time.isValid()) return {};
-    moment.setTime(time);
-    return WholeDate{moment, parts.captured(5).isEmpty() ? QDateTimeEdit::HourSection : QDateTimeEdit::MinuteSection};
+    if (parts.captured("hour").isEmpty()) return WholeDate{moment, QDateTimeEdit::DaySection};
+    const QTime clock(number("hour"), number("minute"));
+    if (!clock.isValid()) return {};
+    moment.setTime(clock);
+    return WholeDate{moment,
+                     parts.captured("minute").isEmpty() ? QDateTimeEdit::HourSection : QDateTimeEdit::MinuteSection};
 }
 
 class Typing : public QObject {

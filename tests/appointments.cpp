@@ -112,6 +112,9 @@ private slots:
                                          {QDateTimeEdit::YearSection, "2031Feb27", "2031_Feb_27_08:00"},
                                          {QDateTimeEdit::MonthSection, "mar151630", "2026_Mar_15_16:30"},
                                          {QDateTimeEdit::YearSection, "2027-01-02 17:002028/3/4", "2028_Mar_04_17:00"},
+                                         {QDateTimeEdit::YearSection, "24.12.2027 14:30", "2027_Dec_24_14:30"},
+                                         {QDateTimeEdit::HourSection, "3.1.28", "2028_Jan_03_08:00"},
+                                         {QDateTimeEdit::DaySection, "24. December 2027", "2027_Dec_24_08:00"},
                                          {QDateTimeEdit::HourSection, "1730", "2026_Dec_31_17:30"},
                                          {QDateTimeEdit::HourSection, "9:30", "2026_Dec_31_09:30"},
                                          {QDateTimeEdit::DaySection, "4", "2026_Dec_04_08:00"}}) {
