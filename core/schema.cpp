@@ -223,7 +223,7 @@ void makeSafe(Database &db) {
     const int highest = 2'000'000'000;  // from there the counter would soon run out of numbers
     db.transaction([&] {
         for (const Row &trigger : db.rows("select name from sqlite_master where type = 'trigger'"))
-            db.run("drop trigger \"" + trigger[0].toString().replace('"', "\"\"") + '"');
+            db.run("drop trigger \"" + trigger["name"].toString().replace('"', "\"\"") + '"');
         int last = 999;
         const auto look = [&](const QString &table, const QString &key) {
             if (!db.hasTable(table)) return;
