@@ -177,7 +177,12 @@ void KavettaM::on_actionImportDirectoryStructure_triggered(bool) {
         result = importFolders(*this, folders, target, leftOut);
         KVTree::SaveTreeWidget(*this);
     }
-    KVGui.tvKavetta->goTo(KVTree::TreeViewNodeSearchByID(*this, result.folder));
+    // The user stays in the place that he chose: the next folder goes beside this one.
+    if (QTreeWidgetItem *folder = KVTree::TreeViewNodeSearchByID(*this, result.folder); folder && folder->parent()) {
+        KVGui.tvKavetta->goTo(folder->parent());
+        folder->parent()->setExpanded(true);
+        KVGui.tvKavetta->scrollToItem(folder);
+    }
     QString seconds = QString::number(time.elapsed() / 1000.0, 'g', 12);
     if (!seconds.contains('.')) seconds += ".0";
     messageHtml(*this,
