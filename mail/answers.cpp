@@ -82,7 +82,9 @@ void Mail::EmailThis(KavettaM &w, QTreeWidgetItem *item) {
     item = KVTree::TreeViewNodeSearchByID(w, DBID);
     const auto subject =
         prompt(w, GetMsgText(3081), item ? item->text(0) : "", {400, 100}, QLineEdit::Normal, GetMsgText(3080));
-    if (!subject || CreateNewEmail(w, *subject, people) < 0) return;
+    if (!subject) return;
+    w.KVGui.tvKavetta->goTo(KVTree::TreeViewNodeSearchByID(w, DBID));  // chosen to be sent, not to hold the mail
+    if (CreateNewEmail(w, *subject, people) < 0) return;
     w.KVGui.tvKavetta->goTo(KVTree::TreeViewNodeSearchByID(w, DBID));
     w.AddAsEmailAttachment();
     Edit::EnforceFontSettings(w, w.KVGui.txtEmailEditor);

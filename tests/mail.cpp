@@ -149,10 +149,12 @@ void Mails::whatIsWrittenIsThereAgain() {
     QCOMPARE(stored("moSendByID", mail).toString(), "me@example.org");
 
     DialogAnswers answers({"eve@example.org", "ok"});  // who is no contact yet
-    select(report);
+    click(gui().tvKavetta->find(report));
     gui().actionEmailThis->trigger();
     QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "eve,eve@example.org");
-    QCOMPARE(stored("moToList", openObject(gui().stabEmailSend)).toString(), "eve,eve@example.org");
+    const int sent = openObject(gui().stabEmailSend);
+    QCOMPARE(stored("moToList", sent).toString(), "eve,eve@example.org");
+    QVERIFY(gui().tvKavetta->find(sent)->parent() != gui().tvKavetta->find(report));  // and would go with it
 }
 
 void Mails::aLetterKeepsItsAccount() {
