@@ -219,6 +219,27 @@ void giveNumber(Database &db) {
            {{"DBID", newNumber()}, {"template", templateName}});
 }
 
+void makeSafe(Database &db) {
+    const int highest = 2'000'000'000;  // from there the counter would soon run out of numbers
+    db.transaction([&] {
+        for (const Row &trigger : db.rows("select name from sqlite_master where type = 'trigger'"))
+            db.run("drop trigger \"" + trigger["name"].toString().replace('"', "\"\"") + '"');
+        int last = 999;
+        const auto look = [&](const QString &table, const QString &key) {
+            if (!db.hasTable(table)) return;
+            const Values limit = {{"highest", highest}};
+            last = qMax(last, db.value("select max(" + key + ") from " + table + " where " + key + " < :highest", limit)
+                                  .toInt());
+        };
+        for (const Kind &kind : allKinds()) look(kind.table, kind.key);
+        look("TreeItems", "tiID");
+        look("MailAccounts", "maID");
+        look("StyleMngr", "smID");
+        db.run("update Kavetta set NextIDToUse = :next where NextIDToUse < :next or NextIDToUse > :highest",
+               {{"next", last + 1}, {"highest", highest}});
+    });
+}
+
 void copyTemplate(const QString &file) {
     QFile from(templateFile());
     if (!from.open(QFile::ReadOnly))

@@ -17,6 +17,10 @@ void dropIndexes(Database &db);
 void createEmptyDatabase(const QString &file);
 void createDatabaseFromTemplate(const QString &file);
 
+// Before work in a file that may come from somebody else: its triggers go, as they would change what the user saves, and
+// its counter gets ahead of all identifiers, as a new object with the number of an old one would overwrite it.
+void makeSafe(Database &db);
+
 void giveNumber(Database &db);  // its own, when the file is a copy of the template that nobody has opened yet
 
 QString templateFile();                  // "kvdbinit.dat" in the program folder

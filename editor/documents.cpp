@@ -185,9 +185,17 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
     const QTextDocumentFragment written(begun ? gui.txtDocEditor->document() : nullptr);
     if (!begun && !mayLeave(w, gui.stabDocEdit)) return;
 
+    // Its kind and owner are settled by the first save. The tree must know it from the moment it is there, and what
+    // stands on the page stays there until then: on a full disk it is the only copy.
     const QString now = timeStamp();
+    Database db(w.DBName);
+    const Object page = addObject(db, placeForNew(w, Root::Documents), Entry::Document, *title,
+                                  {{"docBelongsToID", Root::New},
+                                   {"docCrDate", now},
+                                   {"docModDate", now},
+                                   {"docAttachmentIDs", "0"},
+                                   {"docData", written.toHtml()}});
     showPage(w, gui.stabDocEdit);
-    setOpenObject(gui.stabDocEdit, 0);
     gui.chkDocEditEncrypt->setChecked(false);
     gui.chkDocEditSaveAsNote->setChecked(note);  // not earlier: it is also what the page before was saved as
     gui.txtDocEditor->clear();
@@ -202,21 +210,15 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
     gui.txtDocEditTitle->setText(*title);
     gui.lblDocEditCrDateData->setText(now);
     gui.lblDocEditModDateData->setText(now);
-
-    // Its kind and owner are settled by the first save. The tree must know it from the moment it is there.
-    const QString html = gui.txtDocEditor->document()->toHtml("utf-8");
-    Database db(w.DBName);
-    const Object page = addObject(db, placeForNew(w, Root::Documents), Entry::Document, *title,
-                                  {{"docBelongsToID", Root::New},
-                                   {"docSizeExclAttachments", html.size()},
-                                   {"docSizeInclAttachments", html.size()},
-                                   {"docCrDate", now},
-                                   {"docModDate", now},
-                                   {"docAttachmentIDs", "0"},
-                                   {"docData", html}});
     gui.tvKavetta->goTo(showNew(w, page, folder ? "_folder.png" : note ? "_note.png" : "_document.png"));
     setOpenObject(gui.stabDocEdit, page.id);
     writeOnPage(w, gui.stabDocEdit);
+
+    const QString html = gui.txtDocEditor->document()->toHtml("utf-8");
+    db.run(
+        "update DocObj set docData=:docData, docSizeExclAttachments=:size, docSizeInclAttachments=:size "
+        "where docID=:DBID",
+        {{"docData", html}, {"size", html.size()}, {"DBID", page.id}});
 }
 
 void Doc::SaveDoc(KavettaM &w) {

@@ -238,7 +238,10 @@ int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, const QVec
     const bool begun = openObject(gui.stabEmailSend) < 0 && isChanged(w, gui.stabEmailSend);
     if (!begun && !mayLeave(w, gui.stabEmailSend)) return -1;
 
-    if (!begun) gui.txtEmailEditor->clear();
+    if (!begun) {
+        setOpenObject(gui.stabEmailSend, 0);  // first: if the new one can't be stored, the old one isn't an empty page
+        gui.txtEmailEditor->clear();
+    }
     prepare(gui);
     for (QLineEdit *field : {gui.txtEmailSendTo, gui.txtEmailSendCc}) field->clear();
     for (QComboBox *people : {gui.cbxEmailSendTo, gui.cbxEmailSendCc}) people->clear();

@@ -181,6 +181,7 @@ void TIM::CreateNewTIM(KavettaM &w) {
     const Zone zone = zoneOf(gui);
 
     showPage(w, gui.stabTIMCreateEdit);
+    setOpenObject(gui.stabTIMCreateEdit, 0);  // first: if the new one can't be stored, the old one isn't an empty page
     gui.txtTIMEditor->clear();
     gui.txtTIMEditor->setAcceptRichText(true);
     gui.txtTIMEditor->setPlainText(name);
@@ -202,7 +203,7 @@ void TIM::CreateNewTIM(KavettaM &w) {
     Database db(w.DBName);
     const Object added = addTimeItem(db, root, item);
     gui.tvKavetta->goTo(showNew(w, added, "_tim.png"));
-    setOpenObject(gui.stabTIMCreateEdit, added.id);  // the old one has been left
+    setOpenObject(gui.stabTIMCreateEdit, added.id);
     ShowTIM(w, added.id);
     RefreshEditorView(w);
     RefreshViewerView(w);

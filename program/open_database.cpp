@@ -166,6 +166,7 @@ static DB::Opening open(KavettaM &w) {
             w.DBName = noDatabase;
             return DB::Opening::EndProgram;
         }
+        makeSafe(db);
         readSettings(w, db);
         if (!askDataPasswords(w, db)) return DB::Opening::Cancelled;
         mark(db, openMarker);

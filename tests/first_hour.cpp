@@ -209,6 +209,13 @@ private slots:
         QTest::keyClicks(gui().txtSearchFor, "break");
         QAbstractItemView *offered = gui().txtSearchFor->completer()->popup();
         QTRY_VERIFY(offered->isVisible());
+        QVERIFY(offered->model()->index(0, 0).data().toString().contains("Eggs"));  // other things have the same tag
+        QTest::mouseClick(offered->window()->windowHandle(), Qt::LeftButton, {},
+                          offered->mapFromGlobal(gui().btnSearchFor->mapToGlobal(gui().btnSearchFor->rect().center())));
+        QTRY_VERIFY(gui().tabSearchView->isVisible());
+        gui().txtSearchFor->selectAll();
+        QTest::keyClicks(gui().txtSearchFor, "break");
+        QTRY_VERIFY(offered->isVisible());
         emit offered->clicked(offered->model()->index(0, 0));
         QTRY_COMPARE(openObject(gui().stabDocView), idOf("Eggs"));
         QCOMPARE(gui().txtSearchFor->text(), QString());

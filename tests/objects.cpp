@@ -15,6 +15,7 @@ private slots:
     void theWindowIsWhole();
     void whatIsWrittenIsThereAgain();
     void savingLosesNothing();
+    void whatCantBeMadeCostsNothing();
     void asksBeforeUnsavedTextGoes();
     void deletingAsksFirst();
     void opensObjectsByTheirKind_data();
@@ -129,6 +130,29 @@ void Objects::savingLosesNothing() {
     gui().actionEdit->trigger();
     QCOMPARE(openObject(gui().stabDocEdit), DBID);
     QVERIFY(gui().chkDocEditEncrypt->isChecked());
+}
+
+// As on a full disk: words on an empty page stay there, and no older object is taken for the page that was emptied.
+void Objects::whatCantBeMadeCostsNothing() {
+    start();
+    DialogAnswers answers({"Old letter", "Old day", "Diary", "ok", "New letter", "ok", "New day", "ok"});
+    gui().actionNewEmail->trigger();
+    gui().actionNewTIM->trigger();
+    QVERIFY(openObject(gui().stabEmailSend) > 0 && openObject(gui().stabTIMCreateEdit) > 0);
+    for (const QString table : {"DocObj", "MailObj", "TIMObj"})
+        db().run("create trigger full_" + table + " before insert on " + table +
+                 " begin select raise(abort, 'disk is full'); end");
+
+    showPage(w(), gui().stabDocEdit);
+    gui().txtDocEditor->insertPlainText("my words");
+    gui().btnSaveDoc->click();
+    QCOMPARE(gui().txtDocEditor->toPlainText(), "my words");
+    QVERIFY(isChanged(w(), gui().stabDocEdit));
+    gui().actionNewEmail->trigger();
+    QVERIFY(openObject(gui().stabEmailSend) < 0);
+    gui().actionNewTIM->trigger();
+    QVERIFY(openObject(gui().stabTIMCreateEdit) < 0);
+    discard();
 }
 
 void Objects::asksBeforeUnsavedTextGoes() {

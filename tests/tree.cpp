@@ -122,6 +122,7 @@ private slots:
         KVObject::Remove(w(), {{1006, 1001, Entry::Document, ""}});
         add(1001, 1002, "7");
         add(1002, 1003, "Below the new one");
+        db().insert("DocObj", {{"docID", 1003}, {"docDisplayName", "Renamed since"}});
         add(1002, 1005, "Deleted again");
         KVObject::Remove(w(), {{1005, 1002, Entry::Document, ""}});
         w().RecvMailStatTimer.start(1000000);
@@ -138,6 +139,7 @@ private slots:
             QCOMPARE(parentOf(1002), "Saved");
             QCOMPARE(tree().find(1002)->text(0), "7 (restored)");
             QCOMPARE(parentOf(1003), "7 (restored)");
+            QCOMPARE(tree().find(1003)->text(0), "Renamed since (restored)");
             QCOMPARE(tree().find(1004)->parent(), tree().find(Root::New));
             QCOMPARE(lines().filter("(restored)").size(), 3);
             QCOMPARE(lines().filter("eleted").join('\n'), QString());

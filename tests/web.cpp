@@ -1,5 +1,6 @@
 #include <QCheckBox>
 #include <QClipboard>
+#include <QScopeGuard>
 #include <QStatusBar>
 #include <QTcpServer>
 #include <QWebEngineView>
@@ -14,6 +15,7 @@ class Web : public QObject, protected Program {
 
 private slots:
     void initTestCase();
+    void aServerAtHomeNeedsNoWeb();
     void pagesAreShown();
     void aLargeFileArrivesWhileTheUserWrites();
     void everyClickGetsOneFile_data();
@@ -29,6 +31,7 @@ private slots:
 private:
     QTemporaryDir folder;
     QProcess server, proxy;
+    int port = 0;  // of the server
 
     void write(const QString &name, const QByteArray &bytes) {
         QFile file(folder.filePath(name));
@@ -36,7 +39,7 @@ private:
     }
     void goOnline() {
         start();
-        QTRY_VERIFY_WITH_TIMEOUT(w().flgWebJS, 15000);
+        QTRY_VERIFY_WITH_TIMEOUT(w().InternetConnection, 15000);
     }
     // As a click on a link to a file: the page doesn't change, the file is downloaded.
     void load(const QString &address) { gui().wkit1->load(QUrl("http://files.example/" + address)); }
@@ -72,7 +75,7 @@ void Web::initTestCase() {
     write("index.html", "<title>Plain</title><script>document.title = 'With scripts'</script><p>Hello world</p>");
     server.start("/usr/bin/python3", {QFINDTESTDATA("web_server.py"), folder.path()});
     while (!server.canReadLine() && server.waitForReadyRead(20000)) continue;
-    const int port = server.readLine().trimmed().toInt();
+    port = server.readLine().trimmed().toInt();
     QVERIFY(port > 0);
     QTcpServer free;
     free.listen(QHostAddress::LocalHost);
@@ -93,6 +96,20 @@ void Web::initTestCase() {
         QFile::link(file.absoluteFilePath(), folder.filePath("program/" + file.fileName()));
     QVERIFY(QDir::setCurrent(folder.filePath("program")));
     write("program/KavettaProxy.cfg", QString("kim,%1,127.0.0.1,%2\n").arg(password).arg(proxyPort).toUtf8());
+}
+
+// Nor does a computer that finds its network only after the start.
+void Web::aServerAtHomeNeedsNoWeb() {
+    const QString proxyFile = "KavettaProxy.cfg";
+    QVERIFY(QFile::rename(proxyFile, "later"));
+    const auto back = qScopeGuard([&] { QFile::rename("later", proxyFile); });
+    write("home.bin", QByteArray(2345, 'x'));
+    start();
+    const QString home = QString("http://127.0.0.1:%1/").arg(port);
+    gui().wkit1->load(home);
+    QTRY_COMPARE_WITH_TIMEOUT(gui().wkit1->title(), QString("With scripts"), 15000);
+    gui().wkit1->load(home + "home.bin");
+    QTRY_COMPARE_WITH_TIMEOUT(db().value("select count(*) from binObj where binSize = 2345"), QVariant(1), 15000);
 }
 
 void Web::pagesAreShown() {

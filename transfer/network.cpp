@@ -21,6 +21,7 @@ void InternetMgr::SetProxy(KavettaM &w) {
     QNetworkProxy::setApplicationProxy(proxy);
 }
 
+// Whether the web can be reached or not: a computer often finds its network later, and a server at home needs none.
 static void setUpWebViews(KavettaM &w) {
     forgetVisits(w.KVGui);
     QObject::connect(w.KVGui.wkit1->page()->profile(), &QWebEngineProfile::downloadRequested, &w,
@@ -30,11 +31,14 @@ static void setUpWebViews(KavettaM &w) {
     applyWebSettings(w);
     w.KVGui.wkit1->settings()->setAttribute(QWebEngineSettings::WebGLEnabled, false);
     w.KVGui.wkit1->settings()->setAttribute(QWebEngineSettings::Accelerated2dCanvasEnabled, false);
-    for (QWebEngineView *view : webViews(w.KVGui)) {
+    for (QWebEngineView *view : webViews(w.KVGui))
         QObject::connect(view->page(), &QWebEnginePage::linkHovered, &w,
                          [&w](const QString &link) { guard(w, [&] { w.WebLinkHovered(link); }); });
+}
+
+static void showEmptyPages(KavettaM &w) {
+    for (QWebEngineView *view : webViews(w.KVGui))
         if (view->url().isEmpty()) view->load(QUrl("about:blank"));  // the user may have been faster
-    }
 }
 
 static void tellOffline(KavettaM &w) {
@@ -46,6 +50,7 @@ static void tellOffline(KavettaM &w) {
 }
 
 void InternetMgr::probeAtStart(KavettaM &w) {
+    setUpWebViews(w);
     const bool throughProxy = !w.MovieDLProxy.isEmpty();
     w.InternetConnection = false;
     auto *network = new QNetworkAccessManager(&w);
@@ -55,7 +60,7 @@ void InternetMgr::probeAtStart(KavettaM &w) {
         w.InternetConnection = reply->error() == QNetworkReply::NoError;
         network->deleteLater();
         guard(w, [&] {
-            if (w.InternetConnection) return setUpWebViews(w);
+            if (w.InternetConnection) return showEmptyPages(w);
             w.KVGui.mnuKavetta->setVisible(!w.fullScreen);
             if (!throughProxy) return;
             tellOffline(w);

@@ -126,24 +126,34 @@ void KVTree::SaveTreeWidget(KavettaM &w) {
     tree.isChanged = false;
 }
 
+// An object may have a new name since the journal noted it: an appointment was moved, a mail has been sent.
+static QString nameNow(Database &db, const Object &added) {
+    const Kind &kind = kindOf(added.type);
+    if (kind.names.isEmpty()) return added.name;
+    const QString sql = QString("select %1 from %2 where %3=:id").arg(kind.names.first(), kind.table, kind.key);
+    const QString name = db.value(sql, {{"id", added.id}}).toString();
+    return name.isEmpty() ? added.name : name;
+}
+
 void KVTree::CheckTreeviewLog(KavettaM &w) {
-    QVector<Row> journal;
+    QVector<Object> added;
+    QSet<int> removed;
     {
         Database db(w.DBName);
         createTable(db, "TreeviewLog");
-        journal = db.rows("select * from TreeviewLog");
+        // The columns are named after what they held once.
+        for (const Row &row : db.rows("select * from TreeviewLog")) {
+            Object object{row["tlType"].toInt(), row["tlDBID"].toInt(), row["tlDisplayName"].toInt(),
+                          row["tlBelongsToID"].toString()};
+            if (object.id < 0) removed << object.parent;
+            if (object.id <= 0 || TreeViewNodeSearchByID(w, object.id)) continue;
+            object.name = nameNow(db, object) + " (restored)";
+            added << object;
+        }
     }
     QTreeWidgetItem *restored = nullptr;
-    QSet<int> removed;
-    // The columns are named after what they held once.
-    for (const Row &row : journal) {
-        const int DBID = row["tlType"].toInt(), parent = row["tlDBID"].toInt();
-        if (DBID < 0) removed << parent;
-        if (DBID <= 0 || TreeViewNodeSearchByID(w, DBID)) continue;
-        restored =
-            showNew(w, {DBID, parent, row["tlDisplayName"].toInt(), row["tlBelongsToID"].toString() + " (restored)"},
-                    "_red.png");
-    }
+    for (const Object &object : added)
+        if (!TreeViewNodeSearchByID(w, object.id)) restored = showNew(w, object, "_red.png");
     RemoveTreeItems(w, removed);
     if (!restored) return;
     w.KVGui.tvKavetta->goTo(restored);
