@@ -136,6 +136,24 @@ QString shortened(const QString &value, double most) {
     return isNumber && !(number <= most) ? QString::number(most) + (isPart ? "%" : "") : value;
 }
 
+// Office programs give the width of a table's lines in points. Qt reads it in pixels only, draws three for any other,
+// and loses it when the page is written.
+QString withLinesInPixels(const QString &style) {
+    static const QRegularExpression line(
+        "(?:border[a-z-]*\\s*:|\\G(?!^))[^;}]{0,100}?\\K([0-9]{0,4}\\.?[0-9]{1,6})pt\\b",
+        QRegularExpression::CaseInsensitiveOption);
+    QString result;
+    int done = 0;
+    for (auto lines = line.globalMatch(style); lines.hasNext();) {
+        const QRegularExpressionMatch match = lines.next();
+        const double points = match.captured(1).toDouble();
+        result += style.midRef(done, match.capturedStart() - done);
+        result += QString::number(points > 0 ? std::max(1, qRound(points * 96 / 72)) : 0) + "px";
+        done = match.capturedEnd();
+    }
+    return result + style.midRef(done);
+}
+
 bool beginsWith(const QString &address, std::initializer_list<const char *> schemes) {
     return std::any_of(schemes.begin(), schemes.end(), [&](const char *scheme) {
         return address.startsWith(QLatin1String(scheme), Qt::CaseInsensitive);
@@ -227,6 +245,7 @@ private:
             "(?<![\\w#.])[0-9]{5,}(\\.[0-9]*)?(?=\\s*(px|pt|ex|em|in|cm|mm|pc|%|[;,}\\s]|$))");
         style.replace(length, "9999");
         style.remove("@import", Qt::CaseInsensitive);
+        style = withLinesInPixels(style);
         if (!mayFloat) style.replace("float", "none", Qt::CaseInsensitive);
         // A background that is missing would be a wall of icons.
         if (!style.contains("cid:") && !style.contains("data:")) style.replace("url(", "none(", Qt::CaseInsensitive);

@@ -187,6 +187,7 @@ void KavettaM::on_actionMergeTableCells_triggered(bool) {
 
 void KavettaM::on_actionSplitTableCell_triggered(bool) {
     const Place at = caret(*this);
+    if (at && at.cell.columnSpan() == 1 && at.cell.rowSpan() == 1) return message(*this, 3700);
     const auto columns = at ? askCount(*this, GetMsgHTML(3158)) : std::nullopt;
     if (!columns) return;
     const int kept = qMax(1, at.cell.columnSpan() - qMax(1, *columns) + 1);  // the width of the first part

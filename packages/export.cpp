@@ -118,6 +118,7 @@ void SaveAs(KavettaM &w, QTextDocument &pDocument, const QString &pDocTitle, int
         writeFile(target, odfOf(pDocument));
     }
     w.LastUsedSaveAsDir = folder;
+    tellSaved(w, QDir::toNativeSeparators(target));
 }
 
 QString SaveAsPrepare(QString HTMLBody) {

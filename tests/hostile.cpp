@@ -163,6 +163,9 @@ void Hostile::goodTextStays() {
         tamed("<P ID=x title='a>b' onclick=\"run('<p>')\">1 < 2<o:p></o:p> <![if !mso]>and<!-- no --> "
               "<script>if (a<b) no()</script>more<br/>end"));
     QCOMPARE(after.toPlainText(), QString("1 < 2 and more\nend"));
+    after.setHtml(tamed("<table><tr><td style='font-size:9pt; border:.5pt solid black; border-width:0pt 1pt 3pt'>x"));
+    QVERIFY2(after.toHtml().contains("border-right:1px; border-bottom:4px; border-left:1px;"),
+             qPrintable(after.toHtml()));
     QCOMPARE(wordsOf("<p>one</p><p>two &amp; three</p>"), QString("one\ntwo & three"));
 }
 
