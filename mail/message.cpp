@@ -326,7 +326,6 @@ Message readMessage(const QByteArray &mail) {
     GMimeObject *const headers = GMIME_OBJECT(parsed.get());
     const QString subject = headerOf(headers, "Subject");
     message.messageID = headerOf(headers, "Message-ID");
-    message.hasSubject = !subject.isNull();
     message.subject = onOneLine(decodeHeader(subject));
     message.from = headerOf(headers, "From");
     message.sender = senderOf(headers, message.from);

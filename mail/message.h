@@ -28,7 +28,6 @@ struct Attachment {
 
 struct Message {
     QString messageID;
-    bool hasSubject = false;
     QString subject;
     QDateTime date;  // local time; invalid when the mail tells none
     QString from;    // the header as it stands

@@ -118,7 +118,7 @@ QString Received::ApplyFontReplacement(const QString &html, const Font &font) {
 Received::Mail Received::prepare(const QByteArray &source, const Font &font) {
     Mail mail{readMessage(source), {}, {}, {}, "_none_", 0};
     const Message &message = mail.message;
-    mail.subject = message.hasSubject ? message.subject : "No subject was supplied by sender";
+    mail.subject = message.subject.isEmpty() ? "No subject was supplied by sender" : message.subject;
     mail.TextBody = message.text;
     mail.HTMLBody = message.html;
     if (!message.text.isEmpty() || !message.html.isEmpty()) {

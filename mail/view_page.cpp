@@ -92,6 +92,7 @@ QStringList picturesOf(Database &db, const MailRecord &mail, const QString &page
 
 bool Mail::GetMailDataForView(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
+    if (openObject(gui.stabEmailView) != DBID) gui.txtEmailViewForward->clear();  // it was meant for another one
     empty(gui);
     Database db(w.DBName);
     const auto mail = readMail(db, DBID);

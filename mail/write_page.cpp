@@ -30,6 +30,16 @@
 
 static void attach(KavettaM &w, int DBID);
 
+// The last run's progress and its button belong to the mail that was there.
+static void prepare(const Ui_Kavetta &gui) {
+    for (QWidget *field :
+         std::initializer_list<QWidget *>{gui.txtEmailSendTo, gui.txtEmailSendCc, gui.txtEmailSendSubject})
+        field->setEnabled(true);
+    gui.btnSendEmail->setText("Send");
+    gui.pbarEmailSendStatus->setFormat("");
+    gui.pbarEmailSendStatus->hide();
+}
+
 static const HoldsObject writing([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabEmailSend,
             .editor = gui.txtEmailEditor,
@@ -42,21 +52,14 @@ static const HoldsObject writing([](const Ui_Kavetta &gui) -> Page {
                         Mail::SaveEmail(w);
                 },
             .attach = attach,
+            .clear = [](KavettaM &w) { prepare(w.KVGui); },
             .besides = {gui.txtEmailSendTo, gui.txtEmailSendCc},
             .lists = {gui.cbxEmailSendTo, gui.cbxEmailSendCc}};
 });
 
 namespace {
 
-// The last run's progress and its button belong to the mail that was there.
-void prepare(const Ui_Kavetta &gui) {
-    for (QWidget *field :
-         std::initializer_list<QWidget *>{gui.txtEmailSendTo, gui.txtEmailSendCc, gui.txtEmailSendSubject})
-        field->setEnabled(true);
-    gui.btnSendEmail->setText("Send");
-    gui.pbarEmailSendStatus->setFormat("");
-    gui.pbarEmailSendStatus->hide();
-}
+QString nameFor(const QString &subject) { return subject.isEmpty() ? "Untitled" : subject; }
 
 void fillPeople(KavettaM &w, QComboBox *box, const QVector<Address> &people) {
     box->clear();
@@ -251,18 +254,18 @@ int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, const QVec
     fillPeople(w, gui.cbxEmailSendTo, to);
     if (!begun) gui.cbxEmailSender->setCurrentIndex(0);  // the default account
     Database db(w.DBName);
-    const QString html = gui.txtEmailEditor->toHtml();
-    const Object mail =
-        addObject(db, parent ? *parent : placeForNew(w, Root::Contacts), Entry::Email, gui.txtEmailSendSubject->text(),
-                  {{"moBelongsToID", Root::Contacts},
-                   {"moSizeExclAttachments", html.size()},
-                   {"moSizeInclAttachments", html.size()},
-                   {"moMStatus", "N"},
-                   {"moToList", writeAddresses(to)},
-                   {"moAttachmentIDs", "0"},
-                   {"moBodyFormat", "emailhtml"},
-                   {"moTextBody", wordsOf(*gui.txtEmailEditor->document())},
-                   {"moHTMLBody", html}});
+    const QString html = gui.txtEmailEditor->toHtml(), written = gui.txtEmailSendSubject->text();
+    const Object mail = addObject(db, parent ? *parent : placeForNew(w, Root::Contacts), Entry::Email, nameFor(written),
+                                  {{"moBelongsToID", Root::Contacts},
+                                   {"moSubject", written},
+                                   {"moSizeExclAttachments", html.size()},
+                                   {"moSizeInclAttachments", html.size()},
+                                   {"moMStatus", "N"},
+                                   {"moToList", writeAddresses(to)},
+                                   {"moAttachmentIDs", "0"},
+                                   {"moBodyFormat", "emailhtml"},
+                                   {"moTextBody", wordsOf(*gui.txtEmailEditor->document())},
+                                   {"moHTMLBody", html}});
     gui.tvKavetta->goTo(showNew(w, mail, "_email.png"));
     setOpenObject(gui.stabEmailSend, mail.id);
     writeOnPage(w, gui.stabEmailSend);
@@ -309,14 +312,14 @@ std::optional<Mail::Saved> Mail::SaveEmail(KavettaM &w) {
     for (const Object &contact : added) showNew(w, contact, "_folder.png");
     if (!added.isEmpty()) DB::ReadInMailContacts(w);  // the next mail offers them
     setOpenObject(gui.stabEmailSend, DBID);
-    const QString subject = gui.txtEmailSendSubject->text(), name = subject.isEmpty() ? "Untitled" : subject;
+    const QString name = nameFor(gui.txtEmailSendSubject->text());
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID)) item->setText(0, name);
     if (!mail.password.isEmpty() && !Encrypt::EncryptTreeItem(w, DBID, Entry::Email, mail.password)) {
         message(w, 3023);  // its files
         return {};
     }
     tellSaved(w, name);
-    return Saved{DBID, subject};
+    return Saved{DBID, gui.txtEmailSendSubject->text()};
 }
 
 // Who wrote the mail to whom, above its text; the user writes above that.

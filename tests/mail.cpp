@@ -325,6 +325,8 @@ void Mails::forwardsOnceToWhoIsPicked() {
     QCOMPARE(gui().tvKavetta->find(bob.id)->childCount(), 1);
     const int copy = openObject(gui().stabEmailSend);
     QCOMPARE(gui().tvKavetta->find(copy)->childCount(), 1);
+    view(receive("ann@example.org", "Another one", "<p>For you alone.</p>", "2024_Mar_08_09:05"));
+    QCOMPARE(to->text(), QString());
     QCOMPARE(db().value("select toDisplayName from TrackObj where toBelongsToID=:id", {{"id", copy}}), "Hello");
 }
 
