@@ -13,7 +13,7 @@ QStringList ScanForCIDs(const QString &HTMLBody) {
 }
 
 QString rewriteReferences(const QString &HTMLBody, const QHash<int, int> &newIDs) {
-    static const QRegularExpression reference("cid:([1-9][0-9]*)");
+    static const QRegularExpression reference("(?<=[\"'(=])cid:([1-9][0-9]*)");  // no word of the text
     QString rewritten;
     int copied = 0;
     for (auto found = reference.globalMatch(HTMLBody); found.hasNext();) {
@@ -27,17 +27,32 @@ QString rewriteReferences(const QString &HTMLBody, const QHash<int, int> &newIDs
     return rewritten + HTMLBody.midRef(copied);
 }
 
-QString keepReferences(const QString &HTMLBody, const QSet<int> &own) {
-    static const QRegularExpression reference("cid:([^\"]*)\"", QRegularExpression::CaseInsensitiveOption),
-        nothing("<img src=\"\"[^>]*>");
+// Of one tag
+static QString withoutOthers(const QString &tag, const QSet<int> &own) {
+    static const QRegularExpression reference("cid:([^\"]*)\"", QRegularExpression::CaseInsensitiveOption);
     QString kept;
     int copied = 0;
-    for (auto found = reference.globalMatch(HTMLBody); found.hasNext();) {
+    for (auto found = reference.globalMatch(tag); found.hasNext();) {
         const QRegularExpressionMatch match = found.next();
         const int id = match.capturedRef(1).toInt();
         if (own.contains(id) && match.capturedRef() == "cid:" + QString::number(id) + '"') continue;
-        kept += HTMLBody.midRef(copied, match.capturedStart() - copied);
+        kept += tag.midRef(copied, match.capturedStart() - copied);
         copied = match.capturedEnd() - 1;
+    }
+    return kept + tag.midRef(copied);
+}
+
+QString keepReferences(const QString &HTMLBody, const QSet<int> &own) {
+    // With its values, which may hold ">". Words can hold "cid:" too, and stay as they are.
+    static const QRegularExpression tag("<(?:[^\"<>]++|\"[^\"]*+(?:\"|$))*+(?:>|$)"), nothing("<img src=\"\"[^>]*>");
+    QString kept;
+    int copied = 0;
+    for (auto tags = tag.globalMatch(HTMLBody); tags.hasNext();) {
+        const QRegularExpressionMatch match = tags.next();
+        if (!match.capturedRef().contains("cid:", Qt::CaseInsensitive)) continue;
+        kept += HTMLBody.midRef(copied, match.capturedStart() - copied);
+        kept += withoutOthers(match.captured(), own);
+        copied = match.capturedEnd();
     }
     return (kept + HTMLBody.midRef(copied)).remove(nothing);
 }

@@ -5,6 +5,7 @@
 #include <QRegularExpression>
 #include <chrono>
 
+#include "core/references.h"
 #include "mail/accounts.h"
 #include "mail/addresses.h"
 #include "mail/mime.h"
@@ -66,19 +67,6 @@ QString messageID(int moID, const QString &sender) {
         .arg(moID)
         .arg(QLocale::c().toString(QDateTime::fromSecsSinceEpoch(now / 1000000), "yyyyMMddHHmmss"),
              fraction ? QString("%1").arg(fraction, 6, 10, QChar('0')) : QString(), encodedDomain(parts[1]));
-}
-
-// The objects that the text shows, each once.
-QStringList shownObjects(const QString &html) {
-    QStringList ids;
-    for (int start = html.indexOf("cid:"); start > 0;) {
-        const int end = html.indexOf('"', start);
-        if (end < 0) break;
-        const QString id = html.mid(start + 4, end - start - 4);
-        if (!ids.contains(id)) ids << id;
-        start = html.indexOf("cid:", end + 2);
-    }
-    return ids;
 }
 
 // "image/png" of the stored format "image/png,png,503,1"
@@ -160,7 +148,7 @@ Outgoing composeMail(Database &db, int moID, const Account &account) {
     MimePart texts = multipart("alternative");
     texts.parts << textPart("plain", row["moTextBody"].toString()) << textPart("html", html);
     mail.parts << texts;
-    attachFiles(db, moID, shownObjects(html), mail);
+    attachFiles(db, moID, ScanForCIDs(html), mail);
     return {address, to.addresses + copies.addresses, mail.toBytes()};
 }
 
