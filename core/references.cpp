@@ -2,6 +2,8 @@
 
 #include <QRegularExpression>
 
+#include "core/secrets.h"
+
 QStringList ScanForCIDs(const QString &HTMLBody) {
     static const QRegularExpression reference("cid:([0-9]+)\"");
     QStringList CIDList;
@@ -27,7 +29,7 @@ QString rewriteReferences(const QString &HTMLBody, const QHash<int, int> &newIDs
     return rewritten + HTMLBody.midRef(copied);
 }
 
-// Of one tag
+// Of one tag, or of all that a closed text names
 static QString withoutOthers(const QString &tag, const QSet<int> &own) {
     static const QRegularExpression reference("cid:([^\"]*)\"", QRegularExpression::CaseInsensitiveOption);
     QString kept;
@@ -43,6 +45,7 @@ static QString withoutOthers(const QString &tag, const QSet<int> &own) {
 }
 
 QString keepReferences(const QString &HTMLBody, const QSet<int> &own) {
+    if (HTMLBody.startsWith(Encrypt::mark)) return withoutOthers(HTMLBody, own);  // they stand in front of the message
     // With its values, which may hold ">". Words can hold "cid:" too, and stay as they are.
     static const QRegularExpression tag("<(?:[^\"<>]++|\"[^\"]*+(?:\"|$))*+(?:>|$)"), nothing("<img src=\"\"[^>]*>");
     QString kept;
