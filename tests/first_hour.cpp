@@ -265,7 +265,8 @@ private slots:
         QVERIFY(QFile::copy(database, database + ".backup"));  // while it is open
         {
             DialogAnswers answers({"Found?"});
-            gui().actionNewNote->trigger();
+            tree().setCurrentItem(tree().find(Root::Documents)->child(0));
+            gui().actionRename->trigger();
         }
         QFile backup(database + ".backup"), now(database);
         QVERIFY(backup.open(QFile::ReadOnly) && now.open(QFile::ReadWrite | QFile::Truncate));
