@@ -23,6 +23,7 @@
 #include "planning/date_typing.h"
 #include "planning/time_page.h"
 #include "program/context_menus.h"
+#include "tree/tree.h"
 
 namespace {
 
@@ -323,6 +324,7 @@ KavettaM::KavettaM() {
     showKeysInMenus(*this);
     connectTimers(*this);
     DFMngr::saveWhileWriting(*this);
+    KVTree::saveWhileWorking(*this);
     connectFormatTools(*this);
     Mail::connectPages(*this);
     TIM::connectPage(*this);

@@ -1,7 +1,9 @@
 #include "tree/tree.h"
 
 #include <QBuffer>
+#include <QElapsedTimer>
 #include <QFileDialog>
+#include <QTimer>
 
 #include "core/formats.h"
 #include "core/kinds.h"
@@ -114,16 +116,47 @@ void DB::ReadInTreeWidget(KavettaM &w) {
     w.KVGui.tvKavetta->isChanged = false;
 }
 
-void KVTree::SaveTreeWidget(KavettaM &w) {
-    if (w.RecvMailStatTimer.isActive() || w.TreeReadFrom != w.DBName) return;
+static bool maySave(const KavettaM &w) { return !w.RecvMailStatTimer.isActive() && w.TreeReadFrom == w.DBName; }
+
+static void save(KavettaM &w, Database &db) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
-    tree.collapseAll();
-    Database db(w.DBName);
     w.StoredTree = db.transaction([&] {
-        if (db.hasTable("TreeviewLog")) db.run("delete from TreeviewLog");
-        return tree.isChanged ? writeTree(db, TravelDownRootTree(tree), w.StoredTree) : w.StoredTree;
+        // Only what the tree has taken in: somebody may be about to show what he has just stored.
+        createTable(db, "TreeviewLog");
+        for (const Row &row : db.rows("select rowid, tlType, tlDBID from TreeviewLog")) {
+            const int id = row["tlType"].toInt();
+            if (id > 0 ? tree.find(id) != nullptr : !tree.find(row["tlDBID"].toInt()))
+                db.run("delete from TreeviewLog where rowid = :row", {{"row", row["rowid"]}});
+        }
+        return tree.isChanged ? writeTree(db, KVTree::TravelDownRootTree(tree), w.StoredTree) : w.StoredTree;
     });
     tree.isChanged = false;
+}
+
+void KVTree::SaveTreeWidget(KavettaM &w) {
+    if (!maySave(w)) return;
+    w.KVGui.tvKavetta->collapseAll();
+    Database db(w.DBName);
+    save(w, db);
+    db.run("delete from TreeviewLog");
+}
+
+void KVTree::saveWhileWorking(KavettaM &w) {
+    static constexpr int interval = 2000;
+    auto *timer = new QTimer(&w);
+    QObject::connect(timer, &QTimer::timeout, &w, [&w, timer] {
+        if (!w.DBOpenWentFine || !w.KVGui.tvKavetta->isChanged || !maySave(w)) return;
+        QElapsedTimer needed;
+        needed.start();
+        try {
+            Database db(w.DBName);
+            db.command("pragma busy_timeout = 100");  // nobody waits for what can be done later
+            save(w, db);
+        } catch (const Failure &) {  // saving by hand and quitting tell the reason
+        }
+        timer->start(qMax(interval, 50 * int(needed.elapsed())));  // a huge tree isn't noticed either
+    });
+    timer->start(interval);
 }
 
 // An object may have a new name since the journal noted it: an appointment was moved, a mail has been sent.
