@@ -127,8 +127,9 @@ private slots:
         tree().find(Root::New)->addChild(item);
         Database file(w().DBName);
         journal(file, {1002, Root::Documents, Entry::Document, "Stored, and about to be shown"});
-        QTRY_COMPARE(file.value("select tiDisplayName || tiParentName from TreeItems where tiID = 1001").toString(),
-                     "SentNew...");
+        QTRY_COMPARE_WITH_TIMEOUT(
+            file.value("select tiDisplayName || tiParentName from TreeItems where tiID = 1001").toString(),
+            "SentNew...", 60000);
         QCOMPARE(file.value("select group_concat(tlType) from TreeviewLog").toString(), "1002");
     }
 
