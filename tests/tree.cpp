@@ -79,8 +79,13 @@ private slots:
         DB::ReadInTreeWidget(w());
         QCOMPARE(lines(), before);
         QCOMPARE(db().value("select max(tiLevel) from TreeItems").toInt(), 40);
-        QCOMPARE(db().value("select typeof(tiIconData) from TreeItems where tiID = 1003").toString(), "text");
         QCOMPARE(tree().find(1002)->parent(), tree().find(1001));
+
+        tree().find(1003)->setIcon(0, {});
+        KVTree::SaveTreeWidget(w());
+        QCOMPARE(db().value("select typeof(tiIconData) from TreeItems where tiID = 1003").toString(), "text");
+        DB::ReadInTreeWidget(w());
+        QCOMPARE(lines(), before);  // whatever has no icon of its own shows that of its kind
     }
 
     void onlyChangesAreWritten() {

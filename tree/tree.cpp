@@ -19,6 +19,13 @@
 static const Qt::ItemFlags rootFlags = Qt::ItemIsSelectable | Qt::ItemIsDropEnabled | Qt::ItemIsEnabled;
 static const Qt::ItemFlags objectFlags = rootFlags | Qt::ItemIsDragEnabled;
 
+static QTreeWidgetItem *newItem(ObjectTree &tree, const TreeRow &row) {
+    auto *item = new TreeItem(tree, row.id, row.type, row.name);
+    item->setFlags(row.id <= Root::New ? rootFlags : objectFlags);
+    if (row.icon.isEmpty()) item->setIcon(0, KVTree::icon(iconOf(itemType(item), row.name)));
+    return item;
+}
+
 QTreeWidgetItem *AddItemToTree(KavettaM &w, QTreeWidgetItem *tvParentNode, int DBID, const QString &DisplayName,
                                int EntryType) {
     if (DBID <= 0) return nullptr;
@@ -27,8 +34,7 @@ QTreeWidgetItem *AddItemToTree(KavettaM &w, QTreeWidgetItem *tvParentNode, int D
     if (!tvParentNode) tvParentNode = KVTree::TreeViewNodeSearchByID(w, Root::New);
     if (!tvParentNode) tvParentNode = tree.invisibleRootItem();
     if (w.RecvMailStatTimer.isActive()) w.AddToTreeDelayed << Object{DBID, itemId(tvParentNode), EntryType, name};
-    auto *item = new TreeItem(tree, DBID, EntryType, name);
-    item->setFlags(objectFlags);
+    QTreeWidgetItem *item = newItem(tree, {DBID, EntryType, 0, name, {}});
     tvParentNode->addChild(item);
     return item;
 }
@@ -40,15 +46,9 @@ QTreeWidgetItem *showNew(KavettaM &w, const Object &object, const QString &IconF
     return item;
 }
 
-static QTreeWidgetItem *newItem(KavettaM &w, const TreeRow &row) {
-    auto *item = new TreeItem(*w.KVGui.tvKavetta, row.id, row.type, row.name);
-    item->setFlags(objectFlags);
-    return item;
-}
-
 void showNew(KavettaM &w, const QVector<TreeRow> &rows) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
-    const auto top = KVTree::itemsFor(rows, [&](const TreeRow &row) { return newItem(w, row); });
+    const auto top = KVTree::itemsFor(rows, [&](const TreeRow &row) { return newItem(*w.KVGui.tvKavetta, row); });
     QTreeWidgetItem *parent = KVTree::TreeViewNodeSearchByID(w, Root::New);
     (parent ? parent : tree.invisibleRootItem())->addChildren(top);
     if (!top.isEmpty()) tree.goTo(top.first());
@@ -100,14 +100,7 @@ static void show(KavettaM &w, const QVector<TreeRow> &rows) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
     tree.clear();
     tree.setColumnCount(1);
-    const auto top = KVTree::itemsFor(rows, [&](const TreeRow &row) {
-        auto *item = new TreeItem(tree, row.id, row.type, row.name);
-        if (row.id <= Root::New)
-            item->setFlags(rootFlags);
-        else if (row.level > 0)
-            item->setFlags(objectFlags);
-        return item;
-    });
+    const auto top = KVTree::itemsFor(rows, [&](const TreeRow &row) { return newItem(tree, row); });
     tree.addTopLevelItems(top);  // with all that hangs below them at once, which is much faster
 }
 
@@ -235,7 +228,7 @@ void KVTree::ReloadAfterMailRun(KavettaM &w) {
         }
         above << row.id;
     }
-    const auto items = itemsFor(received, [&](const TreeRow &row) { return newItem(w, row); });
+    const auto items = itemsFor(received, [&](const TreeRow &row) { return newItem(tree, row); });
     for (int i = 0; i < items.size(); ++i) {
         QTreeWidgetItem *parent = tree.find(parents[i]);
         if (!parent) parent = tree.find(itemType(items[i]) == Entry::Email ? Root::Contacts : Root::New);
