@@ -139,22 +139,25 @@ InvoiceDefaults defaults(const Ui_Kavetta &gui) {
             gui.txtDefaultVATPerc->text(), gui.txtDefaultIntroText->toHtml()};
 }
 
-// An invoice starts with the defaults in its first line. The others get them with their first words, or lines that
-// nobody uses would be billed.
+// An invoice starts with the defaults in its first line. The others get them when they are begun, or lines that nobody
+// uses would be billed.
 void prepareLine(const Ui_Kavetta &gui, const LineFields &line) {
     if (line.price->validator()) return;
     for (QLineEdit *number : {line.price, line.units, line.VAT}) number->setValidator(new NumberValidator(number));
-    const auto takeDefaults = [&gui, line, wasEmpty = true]() mutable {
-        const bool isEmpty = line.description->document()->isEmpty();
-        if (wasEmpty && !isEmpty && line.price->text().isEmpty() && line.units->text().isEmpty()) {
-            const InvoiceDefaults start = defaults(gui);
-            line.price->setText(typedNumber(start.price).value_or(start.price));
-            line.units->setText(typedNumber(start.units).value_or(start.units));
-            line.VAT->setText(typedNumber(start.VAT).value_or(start.VAT));
-        }
-        wasEmpty = isEmpty;
+    const auto begin = [&gui, line] {
+        const InvoiceDefaults start = defaults(gui);
+        for (const auto &[field, value] :
+             {std::pair(line.price, start.price), std::pair(line.units, start.units), std::pair(line.VAT, start.VAT)})
+            if (field->text().isEmpty()) field->setText(typedNumber(value).value_or(value));
     };
-    QObject::connect(line.description, &QTextEdit::textChanged, line.description, takeDefaults);
+    QObject::connect(line.price, &QLineEdit::textEdited, line.price, [begin](const QString &typed) {
+        if (!typed.isEmpty()) begin();
+    });
+    QObject::connect(line.description, &QTextEdit::textChanged, line.price, [begin, line, wasEmpty = true]() mutable {
+        const bool isEmpty = line.description->document()->isEmpty();
+        if (wasEmpty && !isEmpty && line.price->text().isEmpty() && line.units->text().isEmpty()) begin();
+        wasEmpty = isEmpty;
+    });
 }
 
 // All but the customer and the template, which a new invoice takes over from the one before

@@ -31,6 +31,9 @@ private slots:
         QTest::keyClicks(gui().txtCreateInvoiceDesc_3, "Stamps");
         gui().btnRecalcInvoice->click();
         QCOMPARE(gui().txtCreateInvoiceTotal->text(), "25.00");
+        QTest::keyClicks(gui().txtCreateInvoicePricePerUnit_2, "3");
+        gui().btnRecalcInvoice->click();
+        QCOMPARE(gui().txtCreateInvoiceTotal->text(), "28.00");
     }
 
     void aNumberThatCanBeReadInTwoWaysIsRefused() {
