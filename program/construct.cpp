@@ -71,7 +71,9 @@ public:
     bool eventFilter(QObject *target, QEvent *event) override {
         if (event->type() == QEvent::MouseButtonPress) first = 0;
         const bool isPress = event->type() == QEvent::KeyPress;
-        if ((!isPress && event->type() != QEvent::ShortcutOverride) || target != w.focusWidget()) return false;
+        const bool isInList = !isPress && QApplication::activePopupWidget();  // an open one gets the key for itself
+        if ((!isPress && event->type() != QEvent::ShortcutOverride) || (target != w.focusWidget() && !isInList))
+            return false;
         const auto *key = static_cast<QKeyEvent *>(event);
         if (key->key() >= Qt::Key_Shift && key->key() <= Qt::Key_ScrollLock) return false;
 

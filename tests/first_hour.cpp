@@ -253,6 +253,10 @@ private slots:
         QTest::keyClick(gui().txtSearchFor, Qt::Key_Escape);
         QTest::keyClicks(gui().txtSearchFor, "1");
         QCOMPARE(gui().txtSearchFor->text(), "ben1");
+        gui().cbxSearchIn->showPopup();
+        QTRY_VERIFY(QApplication::activePopupWidget());
+        QTest::keyClick(gui().cbxSearchIn->view(), Qt::Key_Escape);
+        QVERIFY(!QApplication::activePopupWidget());
         const bool preview = w().PreviewMode;
         tree().setFocus();
         QTest::keyClick(&tree(), Qt::Key_Escape);

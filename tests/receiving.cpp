@@ -272,6 +272,15 @@ void Receiving::aMeetingFollowsItsOrganizer() {
     QCOMPARE(received().first(), "2024 Jan 07, Cancelled: Long trip Requested by ann@x.org");
     send("Ann", "REQUEST", "SEQUENCE:4\nDTSTART:20240107T100000Z\nSUMMARY:Long trip");
     QCOMPARE(received().first(), "2024 Jan 07, Long trip Requested by ann@x.org");
+
+    // Whoever receives seldom gets an invitation together with its end.
+    provider.deliver("anna",
+                     "From: Ann <ann@x.org>\nContent-Type: text/calendar\n\nBEGIN:VCALENDAR\nMETHOD:REQUEST\n"
+                     "BEGIN:VEVENT\nUID:a2\nDTSTART:20240109\nSUMMARY:Party\nEND:VEVENT\nEND:VCALENDAR\n");
+    provider.deliver("anna",
+                     "From: Ann <ann@x.org>\nContent-Type: text/calendar\n\nBEGIN:VCALENDAR\nMETHOD:CANCEL\n"
+                     "BEGIN:VEVENT\nUID:a2\nSEQUENCE:1\nEND:VEVENT\nEND:VCALENDAR\n");
+    QCOMPARE(received().last(), "2024 Jan 9, Cancelled: Party Requested by ann@x.org");
 }
 
 void Receiving::knowsMailsByTheirNewNumbers() {
