@@ -178,8 +178,7 @@ void Mail::connectPages(KavettaM &w) {
     });
     for (QTreeWidget *view : {gui.tvInbox, gui.tvOutbox}) {
         QObject::connect(view, &QTreeWidget::itemExpanded, openOnlyChildren);
-        auto *enter = new QShortcut(Qt::Key_Return, view, nullptr, nullptr, Qt::WidgetShortcut);
-        QObject::connect(enter, &QShortcut::activated, &w, [&w, view] { guard(w, [&] { open(w, view); }); });
+        KVObject::openByReturn(w, view, [&w, view] { open(w, view); });
     }
     for (QTabWidget *tabs : {gui.stabEmail, gui.tabMainR})
         QObject::connect(tabs, &QTabWidget::currentChanged, &w, [&w] { guard(w, [&] { fillShown(w); }); });

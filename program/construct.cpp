@@ -23,6 +23,7 @@
 #include "planning/date_typing.h"
 #include "planning/time_page.h"
 #include "program/context_menus.h"
+#include "tree/objects.h"
 
 namespace {
 
@@ -296,6 +297,8 @@ KavettaM::KavettaM() {
     connect(KVGui.calTIMView, &QCalendarWidget::selectionChanged, this, [this] {
         if (DBOpenWentFine) TIM::RefreshViewerView(*this);
     });
+    for (QWidget *list : std::initializer_list<QWidget *>{KVGui.tvKavetta, KVGui.lstSearchFor})
+        KVObject::openByReturn(*this, list, [this] { KVObject::ViewSelected(*this); });
     connect(KVGui.txtDocEditTitle, &QLineEdit::returnPressed, KVGui.txtDocEditor, qOverload<>(&QWidget::setFocus));
     for (QWidget *pane : {KVGui.tabMainL, KVGui.tabMainR}) pane->setEnabled(false);  // until a database is open
     // The menu bar shows when there turns out to be no network: most people never see the page jump.

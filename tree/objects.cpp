@@ -3,6 +3,7 @@
 #include <QWebEngineCookieStore>
 #include <QWebEngineProfile>
 #include <QScopeGuard>
+#include <QShortcut>
 #include <QWebEngineView>
 
 #include "core/html.h"
@@ -100,10 +101,17 @@ const Opens bookmarks({Entry::Bookmark}, followBookmark, nothing);
 void KVObject::GetDataForViewOrPlay(KavettaM &w, int EntryType, int DBID) {
     w.PreviewID = -1;
     open(w, EntryType, DBID, &Opener::show);
+    ObjectTree *tree = w.KVGui.tvKavetta;
+    if (QTreeWidgetItem *item = tree->currentItem()) tree->goTo(item);  // a web page or a file has no page to do so
     // Files that open outside leave the page on the right as it was, and a bookmark has led to its target.
     if (!opensOutside(EntryType) && EntryType != Entry::Bookmark) KVTree::WhereAmI(w);
     Navigate::Update(w, DBID);
     w.PreviousType = EntryType;
+}
+
+void KVObject::openByReturn(KavettaM &w, QWidget *list, const std::function<void()> &open) {
+    auto *enter = new QShortcut(Qt::Key_Return, list, nullptr, nullptr, Qt::WidgetShortcut);
+    QObject::connect(enter, &QShortcut::activated, &w, [&w, open] { guard(w, open); });
 }
 
 void KVObject::ViewSelected(KavettaM &w) {

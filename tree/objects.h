@@ -3,8 +3,10 @@
 #include <QSet>
 #include <QString>
 #include <QVector>
+#include <functional>
 
 class KavettaM;
+class QWidget;
 
 // One stored file, bookmark or package: a row of binObj with its data in plain form.
 struct BinData {
@@ -43,6 +45,7 @@ void fillAgain(KavettaM &w, const QSet<int> &types);
 namespace KVObject {
 
 void GetDataForViewOrPlay(KavettaM &w, int EntryType, int DBID);
+void openByReturn(KavettaM &w, QWidget *list, const std::function<void()> &open);  // as by a double click
 void ViewSelected(KavettaM &w);  // the current item of the tree, or the current search result while those are shown
 // The current tree item on its editing page; with AppendMode behind the text that is open there.
 void EditObj(KavettaM &w, bool AppendMode);
