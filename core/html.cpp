@@ -340,7 +340,17 @@ private:
 
 }  // namespace
 
-QString tamed(const QString &html, Pictures pictures) { return Writer(Reader(html).pieces(), pictures).html(); }
+QString tamed(const QString &html, Pictures pictures) {
+    QVector<Piece> pieces = Reader(html).pieces();
+    // The editor writes the size of a heading's words beside them. Qt would read that of the tag in its place.
+    const auto isOurs = [](const Attribute &attribute) { return attribute.value == QLatin1String("qrichtext"); };
+    bool ours = false;
+    for (Piece &piece : pieces) {
+        if (piece.tag == "meta") ours |= std::any_of(piece.attributes.begin(), piece.attributes.end(), isOurs);
+        if (ours && piece.tag.size() == 2 && piece.tag[0] == 'h' && piece.tag[1].isDigit()) piece.tag = "p";
+    }
+    return Writer(pieces, pictures).html();
+}
 
 QString tamedText(const QString &text) {
     constexpr int longest = 5000;

@@ -41,9 +41,9 @@ void ChangePageBackgroundColor(KavettaM &w);
 void insertLine(QTextCursor cursor);
 void keepOffLine(QTextEdit *editor);  // gives what was just written into one a paragraph of its own
 
-// Typing is undone word by word, Enter ends a list, a link ends with its last letter, and the right mouse button moves
-// the caret.
-void connectInput(QTextEdit *editor);
+// Typing is undone word by word, Enter ends a list and a heading, a link ends with its last letter, and the right mouse
+// button moves the caret.
+void connectInput(KavettaM &w, QTextEdit *editor);
 
 // Office programs give columns widths that suit their own fonts. Here they get as wide as their words.
 void fitColumns(QTextDocument *document);

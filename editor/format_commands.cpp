@@ -10,6 +10,7 @@
 #include "core/references.h"
 #include "editor/edit.h"
 #include "editor/images.h"
+#include "editor/styles.h"
 #include "mainwindow/kavettam.h"
 
 namespace {
@@ -35,6 +36,7 @@ void showFormat(KavettaM &w) {
         button->setChecked(on);
     if (!editor) return;
 
+    StyleMngr::showStyle(w, *editor);
     const QFont font = format.font();
     if (gui.cbxFontSelect->currentText() != font.family()) {
         int entry = gui.cbxFontSelect->findText(font.family());
@@ -152,7 +154,7 @@ void connectFormatTools(KavettaM &w) {
         QObject::connect(editor, &QTextEdit::textChanged, &w, show);
         QObject::connect(editor, &QTextEdit::textChanged, editor, [editor] { Edit::keepOffLine(editor); });
         connectCellKeys(editor);
-        Edit::connectInput(editor);
+        Edit::connectInput(w, editor);
     }
     for (QComboBox *size : {gui.cbxFontsPropFSize, gui.cbxFontsNonPropFSize})
         size->setValidator(new QIntValidator(4, 72, size));  // digits typed beside the old ones would make a giant

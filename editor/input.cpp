@@ -5,6 +5,7 @@
 #include <QWebEngineView>
 
 #include "editor/edit.h"
+#include "editor/styles.h"
 #include "mainwindow/kavettam.h"
 
 namespace {
@@ -61,7 +62,7 @@ void removePageBreak(QTextCursor &caret) {
 // What people know from other editors and Qt's does not do
 class EditorInput : public QObject {
 public:
-    explicit EditorInput(QTextEdit *editor) : QObject(editor), editor(editor) {
+    EditorInput(KavettaM &w, QTextEdit *editor) : QObject(editor), w(w), editor(editor) {
         editor->installEventFilter(this);
         editor->viewport()->installEventFilter(this);
     }
@@ -93,6 +94,7 @@ private:
             caret.endEditBlock();
             return true;
         }
+        if (key->matches(QKeySequence::InsertParagraphSeparator) && StyleMngr::endHeading(w, *editor)) return true;
         if (key->matches(QKeySequence::InsertParagraphSeparator) && caret.blockFormat().pageBreakPolicy()) {
             caret.beginEditBlock();
             caret.insertBlock();  // only the first of the two begins a page
@@ -125,14 +127,15 @@ private:
         return true;
     }
 
+    KavettaM &w;
     QTextEdit *editor;
     int revision = -1, position = -1;  // where the last letter left the text
 };
 
 }  // namespace
 
-void Edit::connectInput(QTextEdit *editor) {
-    new EditorInput(editor);
+void Edit::connectInput(KavettaM &w, QTextEdit *editor) {
+    new EditorInput(w, editor);
     QObject::connect(editor, &QTextEdit::cursorPositionChanged, editor, [editor] { leaveLink(editor); });
 }
 

@@ -12,6 +12,7 @@
 #include <memory>
 
 #include "core/database.h"
+#include "core/html.h"
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/paths.h"
@@ -146,7 +147,7 @@ QByteArray PDF::Render(const QTextEdit &editor, QPageSize::PageSizeId size, cons
     // A copy, which has the pictures; by way of HTML it loses the marks of the spell check.
     const std::unique_ptr<QTextDocument> pages(editor.document()->clone(editor.document()));
     const QTextCursor cursor = Edit::chosen(editor);
-    pages->setHtml(cursor.hasSelection() ? cursor.selection().toHtml() : editor.toHtml());
+    pages->setHtml(tamed(cursor.hasSelection() ? cursor.selection().toHtml() : editor.toHtml()));
     fitPictures(pages.get());
     // The paper in the document's own units, or the text would be printed at another size than it has.
     pages->documentLayout()->setPaintDevice(editor.viewport());

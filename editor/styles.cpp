@@ -26,10 +26,7 @@ struct Style {
 QBrush brush(const QVariant &color) { return color == none ? QBrush(Qt::NoBrush) : QBrush(QColor(color.toString())); }
 QString color(const QBrush &brush) { return brush.style() == Qt::NoBrush ? none : brush.color().name(); }
 
-std::optional<Style> readStyle(KavettaM &w, const QVariant &smID) {
-    const Row row =
-        smID.isValid() ? Database(w.DBName).row("select * from StyleMngr where smID=:DBID", {{"DBID", smID}}) : Row();
-    if (row.isEmpty()) return {};
+Style readStyle(const Row &row) {
     const auto yes = [&](const char *column) { return row[column] == "Y"; };
     Style style;
     style.smDisplayName = row["smDisplayName"].toString();
@@ -57,6 +54,39 @@ std::optional<Style> readStyle(KavettaM &w, const QVariant &smID) {
     style.paragraph.setLeftMargin(qMax(0, row["smIndentLevel"].toInt()));
     if (yes("smListFormat")) style.list = QTextListFormat::Style(row["smListStyle"].toInt());
     return style;
+}
+
+std::optional<Style> readStyle(KavettaM &w, const QVariant &smID) {
+    const Row row =
+        smID.isValid() ? Database(w.DBName).row("select * from StyleMngr where smID=:DBID", {{"DBID", smID}}) : Row();
+    return row.isEmpty() ? std::nullopt : std::optional(readStyle(row));
+}
+
+// Text doesn't remember its style: it has one as long as its letters look like that.
+constexpr int LettersRole = Qt::UserRole + 1;
+
+QTextCharFormat lettersOf(const QComboBox &styles, int entry) {
+    return styles.itemData(entry, LettersRole).value<QTextFormat>().toCharFormat();
+}
+
+bool lookAlike(const QTextCharFormat &text, const QTextCharFormat &style) {
+    const auto look = [](const QTextCharFormat &format) {
+        const QFont font = format.font();
+        return std::tuple(font.bold(), font.italic(), font.underline(), font.capitalization(),
+                          format.verticalAlignment(), color(format.foreground()), color(format.background()));
+    };
+    const auto has = [&](QTextFormat::Property property) { return style.hasProperty(property); };
+    return (!has(QTextFormat::FontFamily) || text.font().family() == style.fontFamily()) &&
+           (!has(QTextFormat::FontPointSize) || qRound(text.font().pointSizeF()) == style.fontPointSize()) &&
+           look(text) == look(style);
+}
+
+int styleOf(const QComboBox &styles, const QTextCharFormat &text) {
+    const auto fits = [&](int entry) { return entry >= 0 && lookAlike(text, lettersOf(styles, entry)); };
+    if (fits(styles.currentIndex())) return styles.currentIndex();  // of two that look the same
+    for (int entry = 0; entry < styles.count(); ++entry)
+        if (fits(entry)) return entry;
+    return -1;
 }
 
 void apply(QTextEdit *editor, const Style &style) {
@@ -176,12 +206,12 @@ void StyleMngr::ReadInStyles(KavettaM &w) {
     Database db(w.DBName);
     createTable(db, "StyleMngr");
     int slot = 0;
-    for (const Row &style :
-         db.rows("select smID, smDisplayName, smFontBColor, smFontFColor from StyleMngr order by smDisplayName")) {
+    for (const Row &style : db.rows("select * from StyleMngr order by smDisplayName")) {
         for (const QVariant &color : {style["smFontBColor"], style["smFontFColor"]})
             if (!color.toString().isEmpty() && slot < QColorDialog::customCount())
                 QColorDialog::setCustomColor(slot++, brush(color).color());
         gui.cbxStyleSelect->addItem(style["smDisplayName"].toString(), style["smID"]);
+        gui.cbxStyleSelect->setItemData(gui.cbxStyleSelect->count() - 1, readStyle(style).characters, LettersRole);
         gui.cbxStyleMngrName->addItem(style["smDisplayName"].toString(), style["smID"]);
     }
     gui.cbxStyleSelect->setCurrentIndex(gui.cbxStyleSelect->findData(inUse));
@@ -204,6 +234,31 @@ void StyleMngr::SetStyle(KavettaM &w) {
     QTextEdit *editor = Edit::editorAbove(w, -1);
     const auto style = editor ? readStyle(w, w.KVGui.cbxStyleSelect->currentData()) : std::nullopt;
     if (style) apply(editor, *style);
+}
+
+void StyleMngr::showStyle(KavettaM &w, const QTextEdit &editor) {
+    QComboBox &styles = *w.KVGui.cbxStyleSelect;
+    styles.setCurrentIndex(styleOf(styles, editor.currentCharFormat()));
+}
+
+bool StyleMngr::endHeading(KavettaM &w, QTextEdit &editor) {
+    QTextCursor caret = editor.textCursor();
+    if (caret.hasSelection() || !caret.atBlockEnd() || caret.currentList()) return false;
+    const QComboBox &styles = *w.KVGui.cbxStyleSelect;
+    const QTextCharFormat heading = editor.currentCharFormat();
+    const QTextCharFormat style = lettersOf(styles, styleOf(styles, heading));
+    QTextBlockFormat paragraph = caret.blockFormat();
+    if (paragraph.headingLevel() == 0 && style.fontPointSize() <= editor.document()->defaultFont().pointSizeF())
+        return false;
+
+    for (const int property : {QTextFormat::HeadingLevel, QTextFormat::BlockAlignment, QTextFormat::PageBreakPolicy})
+        paragraph.clearProperty(property);
+    QTextCharFormat text;
+    if (!style.hasProperty(QTextFormat::FontFamily)) text.setFontFamily(heading.font().family());
+    caret.insertBlock(paragraph, text);
+    editor.setTextCursor(caret);
+    editor.ensureCursorVisible();
+    return true;
 }
 
 void KavettaM::on_btnCreateNewStyle_clicked(bool) { StyleMngr::CreateNewStyle(*this); }

@@ -1,6 +1,7 @@
 #pragma once
 
 class KavettaM;
+class QTextEdit;
 
 // Named text formats. The user defines one by example: the preview on the setup page is formatted as text of that style
 // shall look.
@@ -11,8 +12,12 @@ enum SaveMode { New, Update };
 void CreateNewStyle(KavettaM &w);
 void Save(KavettaM &w, SaveMode mode);  // the style that the page shows
 void Delete(KavettaM &w);
-void ReadInStyles(KavettaM &w);  // fills the lists of styles
-void GetStyle(KavettaM &w);      // shows the chosen style on the page
-void SetStyle(KavettaM &w);      // gives it to the text in the active editor
+void ReadInStyles(KavettaM &w);                        // fills the lists of styles
+void GetStyle(KavettaM &w);                            // shows the chosen style on the page
+void SetStyle(KavettaM &w);                            // gives it to the text in the active editor
+void showStyle(KavettaM &w, const QTextEdit &editor);  // that of the text at the caret
+
+// Begins a paragraph of plain text if the caret stands at the end of a heading, which is what has larger letters.
+bool endHeading(KavettaM &w, QTextEdit &editor);
 
 }  // namespace StyleMngr

@@ -2,6 +2,7 @@
 // missing. So it gets a copy that has none of what it can't write.
 #include "packages/odf.h"
 
+#include <QAbstractTextDocumentLayout>
 #include <QBuffer>
 #include <QFontInfo>
 #include <QTextBlock>
@@ -9,11 +10,10 @@
 #include <QTextDocumentWriter>
 #include <QTextList>
 #include <QTextTable>
-#include <algorithm>
 #include <memory>
-#include <numeric>
 
 #include "core/failure.h"
+#include "core/html.h"
 #include "editor/fitted_pictures.h"
 
 namespace {
@@ -63,30 +63,59 @@ void joinParagraphs(const QTextTableCell &cell) {
     }
 }
 
-double widthOf(const QTextLength &length, double whole) {
-    if (length.type() == QTextLength::PercentageLength) return length.rawValue() * whole / 100;
-    return length.type() == QTextLength::FixedLength ? length.rawValue() * screenPoint : 0;
+// The lines around the cells, which Qt writes only if they are those of the table
+void setBorder(QTextTable &table) {
+    QTextTableFormat format = table.format();
+    for (int row = 0; row < table.rows(); ++row)
+        for (int column = 0; column < table.columns(); ++column) {
+            const QTextTableCellFormat cell = table.cellAt(row, column).format().toTableCellFormat();
+            const double line =
+                qMax(qMax(cell.topBorder(), cell.bottomBorder()), qMax(cell.leftBorder(), cell.rightBorder()));
+            if (line <= format.border()) continue;
+            format.setBorder(line);
+            format.setBorderStyle(QTextFrameFormat::BorderStyle_Solid);
+            format.setBorderBrush(Qt::black);
+        }
+    if (format.border() > 0) format.setCellPadding(qMax(2.0, format.cellPadding()));
+    table.setFormat(format);
 }
 
-void setWidths(QTextTable &table) {
-    QTextTableFormat format = table.format();
-    const double chosen = widthOf(format.width(), paperWidth);
-    double whole = chosen > 0 ? chosen : paperWidth;
-    QVector<double> widths;
-    for (const QTextLength &length : format.columnWidthConstraints()) widths << widthOf(length, whole);
-    const double taken = std::accumulate(widths.begin(), widths.end(), 0.0);
-    if (taken > 0) {
-        const double rest = qMax(whole - taken, whole / 10) / qMax(1, widths.count(0));
-        std::replace(widths.begin(), widths.end(), 0.0, rest);
-        whole = std::accumulate(widths.begin(), widths.end(), 0.0);
+// Where each column begins, and where the last one ends
+QVector<double> edges(const QTextTable &table) {
+    const QAbstractTextDocumentLayout *layout = table.document()->documentLayout();
+    const QRectF frame = layout->frameBoundingRect(const_cast<QTextTable *>(&table));
+    QVector<double> left(table.columns() + 1, frame.right());
+    for (int row = 0; row < table.rows(); ++row)
+        for (int column = 0; column < table.columns(); ++column) {
+            const QTextTableCell cell = table.cellAt(row, column);
+            if (cell.row() != row || cell.column() != column) continue;
+            const QRectF words = layout->blockBoundingRect(cell.firstCursorPosition().block());
+            left[column] = qMin(left[column], words.left());
+        }
+    const double padding = left[0] - frame.left();
+    for (int column = table.columns() - 1; column >= 0; --column)
+        left[column] = qMin(left[column] - padding, left[column + 1] - 1);
+    return left;
+}
+
+// Other programs don't look at the words to learn how wide a column must be: it gets what it has here on such paper.
+void setWidths(QTextDocument &page) {
+    page.setDocumentMargin(0);
+    page.setTextWidth(paperWidth / screenPoint);
+    QVector<std::pair<QTextTable *, QVector<double>>> tables;  // all first: each change lays the page out again
+    for (QTextFrame *frame : page.rootFrame()->childFrames())
+        if (auto *table = qobject_cast<QTextTable *>(frame)) tables << std::pair(table, edges(*table));
+    for (const auto &[table, edge] : tables) {
+        const double whole = (edge.last() - edge.first()) * screenPoint, factor = qMin(1.0, paperWidth / whole);
+        QVector<QTextLength> columns;
+        for (int i = 1; i < edge.size(); ++i)
+            columns << QTextLength(QTextLength::FixedLength, (edge[i] - edge[i - 1]) * screenPoint * factor);
+        QTextTableFormat format = table->format();
+        format.setColumnWidthConstraints(columns);
+        format.setWidth(QTextLength(QTextLength::FixedLength, whole * factor));
+        format.setAlignment(format.alignment() ? format.alignment() : Qt::AlignLeft);
+        table->setFormat(format);
     }
-    const double factor = qMin(1.0, paperWidth / whole);
-    QVector<QTextLength> columns;
-    for (const double width : widths) columns << QTextLength(QTextLength::FixedLength, width * factor);
-    format.setColumnWidthConstraints(taken > 0 ? columns : QVector<QTextLength>());
-    format.setWidth(QTextLength(QTextLength::FixedLength, whole * factor));
-    format.setAlignment(format.alignment() ? format.alignment() : Qt::AlignLeft);
-    table.setFormat(format);
 }
 
 void prepareTables(QTextDocument &page) {
@@ -105,7 +134,7 @@ void prepareTables(QTextDocument &page) {
                 if (const QTextTableCell cell = table->cellAt(row, column);
                     cell.row() == row && cell.column() == column)
                     joinParagraphs(cell);
-        setWidths(*table);
+        setBorder(*table);
     }
 }
 
@@ -169,9 +198,10 @@ void prepareFormats(QTextDocument &page) {
 QByteArray odfOf(QTextDocument &document) {
     // A copy, which has the pictures; by way of HTML it loses the marks of the spell check.
     const std::unique_ptr<QTextDocument> page(document.clone(&document));
-    page->setHtml(document.toHtml());
+    page->setHtml(tamed(document.toHtml()));
     prepareTables(*page);
     prepareFormats(*page);
+    setWidths(*page);
     QBuffer file;
     if (!QTextDocumentWriter(&file, "ODF").write(page.get())) throw Failure("The text could not be turned into ODF.");
     return file.data();

@@ -166,7 +166,8 @@ void Export::documentsAsFiles() {
     db().run("update binObj set binBelongsToID=5000 where binID=5001");
     edit(5000, "Sea: 1/2",
          "<p>\u4f60 Sand font-weight:600<img src=\"cid:5001\"><a href=\"cid:50011\">elsewhere</a></p>"
-         "<table width='100%'><tr><td>One<p>Two</p></td><td style='background:transparent'>Three</td></tr></table>");
+         "<table width='100%'><tr><td>One<p>Two</p></td><td style='background:transparent; border:1px solid "
+         "black'>Three</td></tr></table>");
     {
         DialogAnswers answers(
             {folder.path(), "ok", folder.path(), "ok", folder.path(), "ok", "ok", folder.path(), "cancel"});
@@ -191,7 +192,8 @@ void Export::documentsAsFiles() {
     unzip.start("cmake", {"-E", "tar", "xf", "Sea_ 1_2_5000.odt"});
     QVERIFY(unzip.waitForFinished());
     const QString odf = contents("content.xml");
-    for (const char *there : {"\u4f60 Sand", "Two", "style:width=\"482pt\"", "fo:font-size=\"10pt\""})
+    for (const char *there :
+         {"\u4f60 Sand", "Two", "style:width=\"482pt\"", "fo:font-size=\"10pt\"", "fo:border=\"0.75pt solid"})
         QVERIFY2(odf.contains(there), there);
     QVERIFY(!odf.contains("background-color=\"#000000\""));
     QVERIFY(!QDir(folder.filePath("Pictures")).isEmpty());

@@ -1,5 +1,6 @@
 #include <QTextList>
 
+#include "core/html.h"
 #include "editor/edit.h"
 #include "mainwindow/messages.h"
 #include "tests/window.h"
@@ -287,6 +288,30 @@ private slots:
         QCOMPARE(editor()->fontFamily(), "DejaVu Sans Condensed");
         select("chosen", "chosen");
         QCOMPARE(editor()->fontFamily(), "Arial");
+    }
+
+    void textFollowsAHeading() {
+        editor()->setHtml("<p align='center'>Title</p>");
+        editor()->moveCursor(QTextCursor::End);
+        use("cbxStyleSelect Heading 1");
+        QTest::keyClick(editor(), Qt::Key_Return);
+        QTest::keyClicks(editor(), "text");
+        QCOMPARE(gui().cbxStyleSelect->currentText(), QString("Text"));
+        QVERIFY(editor()->fontWeight() == QFont::Normal && editor()->currentFont().pointSize() == 10);
+        editor()->moveCursor(QTextCursor::Start);
+        QCOMPARE(gui().cbxStyleSelect->currentText(), QString("Heading 1"));
+        QTest::keyClick(editor(), Qt::Key_Return);  // makes room above
+        editor()->moveCursor(QTextCursor::End);
+        QTest::keyClick(editor(), Qt::Key_Return);
+        QTest::keyClicks(editor(), "more");
+        QCOMPARE(editor()->toPlainText(), QString("\nTitle\ntext\nmore"));
+
+        // One from a web page keeps the size that it was given here.
+        editor()->setHtml("<h1>Title</h1>");
+        editor()->selectAll();
+        use("cbxFontSizeSelect 12");
+        editor()->setHtml(tamed(page()));
+        QCOMPARE(editor()->currentFont().pointSize(), 12);
     }
 
     void aStyleStaysAsItWasSaved() {

@@ -101,8 +101,6 @@ const Opens bookmarks({Entry::Bookmark}, followBookmark, nothing);
 void KVObject::GetDataForViewOrPlay(KavettaM &w, int EntryType, int DBID) {
     w.PreviewID = -1;
     open(w, EntryType, DBID, &Opener::show);
-    ObjectTree *tree = w.KVGui.tvKavetta;
-    if (QTreeWidgetItem *item = tree->currentItem()) tree->goTo(item);  // a web page or a file has no page to do so
     // Files that open outside leave the page on the right as it was, and a bookmark has led to its target.
     if (!opensOutside(EntryType) && EntryType != Entry::Bookmark) KVTree::WhereAmI(w);
     Navigate::Update(w, DBID);
@@ -117,9 +115,10 @@ void KVObject::openByReturn(KavettaM &w, QWidget *list, const std::function<void
 void KVObject::ViewSelected(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     if (gui.tabMainL->currentWidget() == gui.tabTreeView) {
-        const QTreeWidgetItem *item = gui.tvKavetta->currentItem();
-        if (item && itemId(item) > Root::New) GetDataForViewOrPlay(w, itemType(item), itemId(item));
-        return;
+        QTreeWidgetItem *item = gui.tvKavetta->currentItem();
+        if (!item || itemId(item) <= Root::New) return;
+        gui.tvKavetta->goTo(item);  // it was chosen to be opened, not to hold what comes next
+        return GetDataForViewOrPlay(w, itemType(item), itemId(item));
     }
     const QListWidgetItem *hit = gui.lstSearchFor->currentItem();
     if (!hit || hit->data(IdRole).toInt() < 0) return;  // a heading
