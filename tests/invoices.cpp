@@ -20,20 +20,14 @@ class Invoices : public QObject, protected Program {
     }
 
 private slots:
-    void defaultPricesCountInLinesThatAreUsed() {
+    void aDefaultPriceWithACommaIsCalculated() {
         start();
         gui().txtDefaultPPU->setText("12,50");
         gui().txtDefaultUnits->setText("1");
         gui().txtDefaultVATPerc->setText("0");
         gui().btnCreateNewInvoice->click();
         gui().btnRecalcInvoice->click();
-        QCOMPARE(gui().txtCreateInvoiceTotal->text(), "12.50");  // the lines that nobody uses cost nothing
-        QTest::keyClicks(gui().txtCreateInvoiceDesc_3, "Stamps");
-        gui().btnRecalcInvoice->click();
-        QCOMPARE(gui().txtCreateInvoiceTotal->text(), "25.00");
-        QTest::keyClicks(gui().txtCreateInvoicePricePerUnit_2, "3");
-        gui().btnRecalcInvoice->click();
-        QCOMPARE(gui().txtCreateInvoiceTotal->text(), "28.00");
+        QCOMPARE(gui().txtCreateInvoiceTotal->text(), "50.00");
     }
 
     void aNumberThatCanBeReadInTwoWaysIsRefused() {

@@ -264,6 +264,10 @@ void Web::whoHasLoggedInGetsHisFiles() {
     const Row file = db().row("select binSize, binFormatType from binObj order by binID desc limit 1");
     QCOMPARE(file[0].toInt(), 5432);
     QVERIFY(file[1].toString().contains("pdf"));
+    // Many files lie with somebody else, whom the card is nothing to.
+    write("8.bin", QByteArray(6543, 'x'));
+    load("to/http://other.example/8.bin");
+    QTRY_COMPARE_WITH_TIMEOUT(db().value("select count(*) from binObj where binSize = 6543"), QVariant(1), 15000);
 }
 
 void Web::aPageIsPrintedBeforeItGoes() {

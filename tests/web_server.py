@@ -24,6 +24,8 @@ class Answer(http.server.BaseHTTPRequestHandler):
             return self.end_headers()
         if fault == "member" and "card=anna" not in self.headers.get("Cookie", ""):
             name = "index.html"
+        if "card=" in self.headers.get("Cookie", "") and "other.example" in self.headers.get("Host", ""):
+            name = "not for you"
         try:
             file = open(os.path.join(sys.argv[1], name or "index.html"), "rb")
         except OSError:

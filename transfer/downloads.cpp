@@ -10,6 +10,7 @@
 #include <QStatusBar>
 #include <QTimer>
 #include <QWebEngineDownloadItem>
+#include <memory>
 
 #include "core/background.h"
 #include "core/formats.h"
@@ -27,30 +28,41 @@
 namespace {
 
 struct Headers {
+    QUrl address;  // where the redirections end
     QString contentType;
     qint64 length;  // 0 when the server doesn't tell
 };
 
-std::optional<Headers> headersOf(const QUrl &address, DownloadWait &wait) {
+std::optional<Headers> headersOf(QUrl address, DownloadWait &wait) {
     QNetworkAccessManager network;
-    QNetworkReply *reply = network.get(fileRequest(address, WebPage::loginOf(address), WebPage::cookiesFor(address)));
-    bool answered = false;
-    const auto answer = [&] {
-        answered = true;
-        wait.loop.quit();
-    };
-    QObject::connect(reply, &QNetworkReply::readyRead, &wait.loop, answer);
-    QObject::connect(reply, &QNetworkReply::finished, &wait.loop, answer);
     QTimer limit;  // for all of it: some servers send a byte now and then
     QObject::connect(&limit, &QTimer::timeout, &wait.loop, &QEventLoop::quit);
     limit.start(30000);
-    wait.loop.exec();
-    wait.check();
-    if (!answered || reply->error() != QNetworkReply::NoError ||
-        reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt() >= 400)
-        return {};
-    return Headers{reply->header(QNetworkRequest::ContentTypeHeader).toString().section(';', 0, 0),
-                   reply->header(QNetworkRequest::ContentLengthHeader).toLongLong()};
+    for (int step = 0; step < 20; ++step) {
+        QNetworkRequest request = fileRequest(address, WebPage::loginOf(address), WebPage::cookiesFor(address));
+        request.setAttribute(QNetworkRequest::RedirectPolicyAttribute, QNetworkRequest::ManualRedirectPolicy);
+        const std::unique_ptr<QNetworkReply> reply(network.get(request));
+        bool answered = false;
+        const auto answer = [&] {
+            answered = true;
+            wait.loop.quit();
+        };
+        QObject::connect(reply.get(), &QNetworkReply::readyRead, &wait.loop, answer);
+        QObject::connect(reply.get(), &QNetworkReply::finished, &wait.loop, answer);
+        wait.loop.exec();
+        wait.check();
+        if (!answered || reply->error() != QNetworkReply::NoError ||
+            reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt() >= 400)
+            return {};
+        const QUrl target = reply->attribute(QNetworkRequest::RedirectionTargetAttribute).toUrl();
+        if (target.isEmpty())
+            return Headers{address, reply->header(QNetworkRequest::ContentTypeHeader).toString().section(';', 0, 0),
+                           reply->header(QNetworkRequest::ContentLengthHeader).toLongLong()};
+        const QString before = address.scheme();
+        address = address.resolved(target);
+        if (address.scheme() != "https" && address.scheme() != before) return {};  // less safe, or no web address
+    }
+    return {};
 }
 
 // What the server says holds, else what the name looks like.
@@ -137,7 +149,8 @@ QString download(KavettaM &w, const QString &address, const QString &name) {
         run(w, wait, "Taskmovie", {"-o", DownloadingTmpFile, address}, DownloadingTmpFile, 0);
         if (!QFile::rename(DownloadingTmpFile, DownloadedTmpFile)) throw Failure(GetMsgHTML(3044), Failure::Html);
     } else {
-        run(w, wait, "Taskfetch", {address, DownloadingTmpFile}, DownloadingTmpFile, headers->length, address);
+        run(w, wait, "Taskfetch", {QString::fromLatin1(headers->address.toEncoded()), DownloadingTmpFile},
+            DownloadingTmpFile, headers->length, headers->address);
     }
     w.DownloadURL.clear();
     return DownloadedTmpFile;
