@@ -19,6 +19,7 @@ private slots:
     void aMeetingFollowsItsOrganizer();
     void knowsMailsByTheirNewNumbers();
     void oneBadMail();
+    void aFullDiskLosesNothing();
     void carelessServer();
     void leavesWhatOthersMarkedAsDeleted();
     void onlyOneAtATime();
@@ -313,6 +314,23 @@ void Receiving::oneBadMail() {
     receive();
     QCOMPARE(tree(1).size(), 5);
     QCOMPARE(tree(16), QStringList());
+}
+
+void Receiving::aFullDiskLosesNothing() {
+    setAccount({{"maPOP3Server", "localhost"}});
+    deliver(3);
+    Database db(file);
+    db.run(
+        "create trigger full before insert on MailObj when new.moSubject = '1'"
+        " begin select raise(abort, 'database or disk is full'); end");
+    const QString end = receive().last();
+    QVERIFY2(end.startsWith("ERROR!!:") && end.contains("the disk is full"), qPrintable(end));
+    QCOMPARE(tree(16), QStringList());
+    db.run("drop trigger full");
+    QCOMPARE(receive().last(), success);
+    QCOMPARE(db.value("select group_concat(moSubject) from (select moSubject from MailObj order by 1)").toString(),
+             QString("0,1,2"));
+    QCOMPARE(tree(1).filter(QRegularExpression("^ [012]$")).size(), 3);
 }
 
 void Receiving::carelessServer() {
