@@ -77,19 +77,23 @@ QVector<LineFields> lineFields(const Ui_Kavetta &gui) {
 
 QString numberIn(const QLineEdit *field) { return typedNumber(field->text()).value_or(field->text()); }
 
-// Tells the user when it can't be known which number he means.
+// The first field of which it can't be known which number the user means
+QLineEdit *unclearNumber(const Ui_Kavetta &gui) {
+    for (const LineFields &line : lineFields(gui))
+        for (QLineEdit *field : {line.price, line.units, line.VAT})
+            if (!typedNumber(field->text())) return field;
+    return nullptr;
+}
+
 bool numbersAreClear(KavettaM &w) {
-    for (const LineFields &line : lineFields(w.KVGui))
-        for (QLineEdit *field : {line.price, line.units, line.VAT}) {
-            if (typedNumber(field->text())) continue;
-            messageHtml(w, GetMsgHTML(3352).replace("_Number_", field->text()));
-            showPage(w, w.KVGui.stabInvoices);
-            w.KVGui.stabInvoices->setCurrentIndex(1);
-            field->setFocus();
-            field->selectAll();
-            return false;
-        }
-    return true;
+    QLineEdit *field = unclearNumber(w.KVGui);
+    if (!field) return true;
+    messageHtml(w, GetMsgHTML(3352).replace("_Number_", field->text()));
+    showPage(w, w.KVGui.stabInvoices);
+    w.KVGui.stabInvoices->setCurrentIndex(1);
+    field->setFocus();
+    field->selectAll();
+    return false;
 }
 
 InvoiceRecord readPage(const Ui_Kavetta &gui) {
@@ -296,7 +300,7 @@ static void keep(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     InvoiceRecord invoice = readPage(gui);
     try {
-        calculate(invoice);
+        if (!unclearNumber(gui)) calculate(invoice);
     } catch (const Failure &) {
         // What is no number yet is kept as it was typed.
     }
