@@ -70,7 +70,9 @@ public:
     bool eventFilter(QObject *target, QEvent *event) override {
         if (event->type() == QEvent::MouseButtonPress) first = 0;
         const bool isPress = event->type() == QEvent::KeyPress;
-        if ((!isPress && event->type() != QEvent::ShortcutOverride) || target != w.focusWidget()) return false;
+        const bool isInList = QApplication::activePopupWidget();  // or a menu: the window's commands wait below it
+        if (!isPress && event->type() != QEvent::ShortcutOverride) return false;
+        if (isInList ? isPress : target != w.focusWidget()) return false;
         const auto *key = static_cast<QKeyEvent *>(event);
         if (key->key() >= Qt::Key_Shift && key->key() <= Qt::Key_ScrollLock) return false;
 
@@ -82,6 +84,7 @@ public:
             if (keys[0] == first && keys[1] == pressed) command = button;
             begins |= keys[0] == pressed;
         }
+        if (isInList && !begins) return false;
         if (!isPress) {
             event->setAccepted(begins || command);  // then Qt doesn't look for a command itself
             return event->isAccepted();

@@ -253,6 +253,12 @@ private slots:
         QTest::keyClick(gui().txtSearchFor, Qt::Key_Escape);
         QTest::keyClicks(gui().txtSearchFor, "1");
         QCOMPARE(gui().txtSearchFor->text(), "ben1");
+        gui().cbxSearchIn->showPopup();
+        QTest::keyClick(gui().cbxSearchIn->view(), Qt::Key_Escape);
+        QTRY_VERIFY(!QApplication::activePopupWidget());
+        gui().txtSearchFor->setFocus();
+        QTest::keyClicks(gui().txtSearchFor, "st");
+        QCOMPARE(gui().txtSearchFor->text(), "ben1st");
         const bool preview = w().PreviewMode;
         tree().setFocus();
         QTest::keyClick(&tree(), Qt::Key_Escape);
