@@ -91,7 +91,7 @@ int Movie::SaveNewMovie(KavettaM &w, const QString &name, const QString &path, c
         const BusyCursor busy;
         const QByteArray film = readWholeFile(path);
         Database db(w.DBName);
-        return addObject(db, placeForNew(w), Entry::Movie, name,
+        return addObject(db, placeForNew(w, Root::Movies), Entry::Movie, name,
                          {{"voBelongsToID", Root::Movies},
                           {"voOrgFileName", source},
                           {"voFormat", GetFormatType(GetFileExtension(path)).FormatData},
@@ -166,8 +166,8 @@ void KavettaM::on_btnMovieBookmark_clicked(bool) {
     if (address.left(128).contains(passingAddresses, Qt::CaseInsensitive)) message(*this, 2961);
     if (address.isEmpty()) return;
     Database db(DBName);
-    const Object bookmark =
-        SaveBinData(db, placeForNew(*this), name, name, Entry::MovieStream, "video/stream,url,14,0", address.toUtf8());
+    const Object bookmark = SaveBinData(db, placeForNew(*this, Root::Bookmarks), name, name, Entry::MovieStream,
+                                        "video/stream,url,14,0", address.toUtf8());
     KVGui.tvKavetta->goTo(showNew(*this, bookmark, "_web.png"));
     if (openObject(KVGui.stabMovieStreams) < 0) setOpenObject(KVGui.stabMovieStreams, 0);  // nothing is unsaved now
 }

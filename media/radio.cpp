@@ -70,8 +70,9 @@ void RadioStream::CreateNewRadioStream(KavettaM &w) {
     const auto name = prompt(w, GetMsgText(3059).toHtmlEscaped());
     if (!name) return;
     const Ui_Kavetta &gui = w.KVGui;
-    const Object station = addStation(
-        w, placeForNew(w), *name, {{"orsStreamURL", "http://"}, {"orsPlayListURL", "http://"}, {"orsNotes", *name}});
+    const Object station =
+        addStation(w, placeForNew(w, Root::Streams), *name,
+                   {{"orsStreamURL", "http://"}, {"orsPlayListURL", "http://"}, {"orsNotes", *name}});
     w.KVGui.tvKavetta->goTo(showNew(w, station, "_multimedia.png"));
     show(w, station.id);
     for (QLineEdit *address : {gui.txtOnlineRadioStreamURL, gui.txtOnlineRadioPlayListURL}) address->clear();
@@ -86,7 +87,7 @@ bool RadioStream::GetOnlineRadioStream(KavettaM &w, int DBID) { return showMedia
 void RadioStream::SaveRadioStream(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     if (openObject(gui.stabOnlineRadioStreams) < 0 && isChanged(w, gui.stabOnlineRadioStreams)) {
-        const Object station = addStation(w, placeForNew(w), gui.txtOnlineRadioStreamName->text(), {});
+        const Object station = addStation(w, placeForNew(w, Root::Streams), gui.txtOnlineRadioStreamName->text(), {});
         w.KVGui.tvKavetta->goTo(showNew(w, station, "_multimedia.png"));
         setOpenObject(gui.stabOnlineRadioStreams, station.id);
     }

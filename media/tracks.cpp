@@ -62,7 +62,7 @@ void Track::CreateNewTrack(KavettaM &w) {
     w.LastUsedTrackDir = path.left(path.lastIndexOf('/') + 1);
     if (!isTrack(GetFormatType(GetFileExtension(path)).EntryType)) throw Refused("This is no audio file.");
     Database db(w.DBName);
-    Object track = ImportAudioTrack(db, path, placeForNew(w));
+    Object track = ImportAudioTrack(db, path, placeForNew(w, Root::Tracks));
     track.type = Entry::Track;
     gui.tvKavetta->goTo(showNew(w, track, "_media-audio.png"));
     show(w, track.id);

@@ -251,7 +251,7 @@ void Invoice::CreateNewInvoice(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     if (!mayLeave(w, gui.stabInvoices)) return;
     Database db(w.DBName);
-    const Object added = addInvoice(db, placeForNew(w));
+    const Object added = addInvoice(db, placeForNew(w, Root::Invoices));
     gui.tvKavetta->goTo(showNew(w, added, "_invoice.png"));
     showPage(w, gui.stabInvoices);
     gui.stabInvoices->setCurrentIndex(0);
@@ -350,8 +350,8 @@ void KavettaM::on_btnInvoiceMailTo_clicked(bool) {
     const QString introduction = KVGui.txtCreateInvoiceIntroText->toHtml();
     const QVector<Address> customer = readAddresses(ComboBox2List(KVGui.cbxCreateInvoiceFor));
     const int invoice = openObject(KVGui.stabInvoices);
-    const int mail =
-        Mail::CreateNewEmail(*this, "New invoice " + number, customer, invoice > 0 ? invoice : placeForNew(*this));
+    const int mail = Mail::CreateNewEmail(*this, "New invoice " + number, customer,
+                                          invoice > 0 ? invoice : placeForNew(*this, Root::Contacts));
     if (mail < 0) return;
     KVGui.txtEmailEditor->setHtml(tamed(introduction));
     Edit::EnforceFontSettings(*this, KVGui.txtEmailEditor);

@@ -165,8 +165,8 @@ private slots:
             const auto optimize = start({"optimize", file, folder.path()});
             QTRY_VERIFY(QFile::exists(file + "-journal") || optimize->state() == QProcess::NotRunning);
             QTest::qWait(wait);
-            optimize->kill();
-            QVERIFY(optimize->waitForFinished());
+            optimize->kill();  // unless it was quicker
+            QTRY_COMPARE(optimize->state(), QProcess::NotRunning);
             Database db(file);
             QCOMPARE(db.value("select count(*) from binObj where length(binData) = 50000").toInt(), 300);
             QCOMPARE(db.value("select count(*) from sqlite_master where type = 'index'").toInt(), 5);

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <QFileDialog>
 #include <QInputDialog>
 #include <QMessageBox>
 #include <QProgressDialog>
@@ -9,15 +8,18 @@
 
 // Answers the next modal dialogs, each in the order of the list: "ok", "cancel", "yes", "no", "save" or "discard"; for
 // a prompt the text to enter, for a file dialog the path, and "stop" for one that only asks for patience. What they
-// said is kept in `said`, as plain text. A dialog too many or too few fails the test.
+// said is kept in `said`, as plain text. A dialog too many or too few fails the test. As a person, it answers once the
+// dialog has the keyboard: quicker, and the window gets its own activation late, which takes selections away.
 class DialogAnswers : public QObject {
 public:
     explicit DialogAnswers(const QStringList &answers) : waiting(answers) {
         ++alive;
         connect(&timer, &QTimer::timeout, this, [this] {
-            if (auto *dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
-                dialog && dialog->isVisible() && (!isPatient(dialog) || waiting.value(0) == "stop"))
-                waiting.isEmpty() ? refuse(dialog) : answer(dialog, waiting.takeFirst());
+            auto *dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
+            if (!dialog || !dialog->isVisible() || (isPatient(dialog) && waiting.value(0) != "stop")) return;
+            if (!dialog->isActiveWindow() && ++unheard < 200) return;
+            unheard = 0;
+            waiting.isEmpty() ? refuse(dialog) : answer(dialog, waiting.takeFirst());
         });
         timer.start(5);
     }
@@ -61,8 +63,6 @@ private:
             if (auto *input = qobject_cast<QInputDialog *>(dialog))
                 input->inputMode() == QInputDialog::IntInput ? input->setIntValue(answer.toInt())
                                                              : input->setTextValue(answer);
-            else if (auto *files = qobject_cast<QFileDialog *>(dialog))
-                files->selectFile(answer);
             else if (auto *line = dialog->findChild<QLineEdit *>())
                 line->setText(answer);
         }
@@ -70,4 +70,5 @@ private:
     }
 
     QTimer timer;
+    int unheard = 0;  // times that a dialog was seen without the keyboard
 };

@@ -124,7 +124,7 @@ void Mails::whatIsWrittenIsThereAgain() {
         select(Root::Documents);  // only the page counts
         DialogAnswers answers({film.fileName()});
         gui().btnEmailAttach->click();
-        QCOMPARE(placeForNew(w()), int(Root::Documents));  // not below the mail
+        QCOMPARE(placeForNew(w()), int(Root::Contacts));  // beside the mail, not below it
     }
     gui().btnSaveEmail->click();
     w().mcCompleter->setCompletionPrefix("Bob");

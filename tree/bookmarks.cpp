@@ -11,7 +11,7 @@
 static void create(KavettaM &w, const QString &name, int type, const QString &format, const QString &target,
                    const QString &iconFile) {
     Database db(w.DBName);
-    const Object bookmark = SaveBinData(db, placeForNew(w), name, name, type, format, target.toUtf8());
+    const Object bookmark = SaveBinData(db, placeForNew(w, Root::Bookmarks), name, name, type, format, target.toUtf8());
     w.KVGui.tvKavetta->goTo(showNew(w, bookmark, iconFile));
 }
 

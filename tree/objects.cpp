@@ -109,9 +109,10 @@ void KVObject::GetDataForViewOrPlay(KavettaM &w, int EntryType, int DBID) {
 void KVObject::ViewSelected(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     if (gui.tabMainL->currentWidget() == gui.tabTreeView) {
-        const QTreeWidgetItem *item = gui.tvKavetta->currentItem();
-        if (item && itemId(item) > Root::New) GetDataForViewOrPlay(w, itemType(item), itemId(item));
-        return;
+        QTreeWidgetItem *item = gui.tvKavetta->currentItem();
+        if (!item || itemId(item) <= Root::New) return;
+        gui.tvKavetta->goTo(item);  // it was chosen to be opened, not to hold what comes next
+        return GetDataForViewOrPlay(w, itemType(item), itemId(item));
     }
     const QListWidgetItem *hit = gui.lstSearchFor->currentItem();
     if (!hit || hit->data(IdRole).toInt() < 0) return;  // a heading

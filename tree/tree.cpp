@@ -70,15 +70,20 @@ static bool holdsNew(const QTreeWidgetItem *item) {
     return false;
 }
 
-int placeForNew(KavettaM &w, int otherwise) {
+int placeForNew(KavettaM &w, int home) {
     const ObjectTree &tree = *w.KVGui.tvKavetta;
     const QTreeWidgetItem *item = tree.currentItem();
-    if (!item) return otherwise;
-    if (tree.isChosen() || holdsNew(item)) return itemId(item);
-    // Beside an attachment would be below its mail.
-    const auto isFile = [](const QTreeWidgetItem *item) { return !kindOf(itemType(item)).data.isEmpty(); };
-    while (isFile(item) && !holdsNew(item->parent())) item = item->parent();
-    return itemId(item->parent());
+    if (!item) return home;
+    if (tree.isChosen()) return itemId(item);
+    if (!holdsNew(item)) {
+        // Beside an attachment would be below its mail.
+        const auto isFile = [](const QTreeWidgetItem *item) { return !kindOf(itemType(item)).data.isEmpty(); };
+        while (isFile(item) && !holdsNew(item->parent())) item = item->parent();
+        item = item->parent();
+    }
+    // Nobody looks for a note among the appointments, just because one of them was open.
+    const bool isAmongOthers = !item->parent() && itemId(item) != Root::New && home != Root::New && tree.find(home);
+    return isAmongOthers ? home : itemId(item);
 }
 
 int AddFileToTree(KavettaM &w, int parent, const QString &name, const QByteArray &data, const QString &IconFile) {

@@ -17,8 +17,8 @@ QTreeWidgetItem *showNew(KavettaM &w, const Object &object, const QString &IconF
 // The same for many at once, each with what hangs below it, in "New..."
 void showNew(KavettaM &w, const QVector<TreeRow> &rows);
 // Below which a new object goes: the item that the user chose. What is merely open, or was just made, gets it beside
-// itself, unless it is a folder. `otherwise` when there is no current item.
-int placeForNew(KavettaM &w, int otherwise = Root::New);
+// itself, unless it is a folder; where that would be a main folder, it goes to that of its kind, its home.
+int placeForNew(KavettaM &w, int home = Root::New);
 // Stores a file that the program has made and hangs it below an item, where it becomes the current one. Its identifier.
 int AddFileToTree(KavettaM &w, int parent, const QString &name, const QByteArray &data, const QString &IconFile);
 
