@@ -6,9 +6,6 @@
 #include <QSqlQuery>
 #include <QSqlRecord>
 #include <atomic>
-#ifdef Q_OS_UNIX
-#include <sys/stat.h>
-#endif
 
 namespace {
 
@@ -20,18 +17,13 @@ QVariant bindable(const QVariant &value) {
 
 struct {
     QString file;
-    quint64 place = 0;  // on the disk
-    std::atomic<int> number = 0;
+    std::atomic<qint64> number = 0;  // the highest one seen
 } kept;
 
-quint64 placeOnDisk(const QString &file) {
-#ifdef Q_OS_UNIX
-    struct stat status;
-    if (stat(QFile::encodeName(file), &status) == 0) return status.st_ino;
-#else
-    Q_UNUSED(file)
-#endif
-    return 0;
+void see(qint64 number) {
+    qint64 known = kept.number;
+    while (known < number && !kept.number.compare_exchange_weak(known, number)) {
+    }
 }
 
 }  // namespace
@@ -40,16 +32,21 @@ void Database::keepTo(const QString &file) {
     kept.file.clear();
     if (file.isEmpty()) return;
     kept.number = QRandomGenerator::global()->bounded(1 << 30);
-    Database(file).run("pragma user_version = " + QString::number(kept.number));
-    kept.place = placeOnDisk(file);
+    Database(file).command("pragma user_version = " + QString::number(kept.number));
     kept.file = file;
 }
 
-bool Database::isReplaced() {
-    if (file != kept.file) return false;
-    // Another thread may just be storing the next number.
-    const int ahead = value("pragma user_version").toInt() - kept.number;
-    return placeOnDisk(file) != kept.place || (ahead != 0 && ahead != 1);
+qint64 Database::number() {
+    const qint64 known = kept.number;  // first: others may be writing
+    const qint64 number = value("pragma user_version").toLongLong();
+    if (file != kept.file) return number;
+    if (number < known || number > known + 100'000)
+        throw Failure(
+            "Another file has taken the place of this database while it was open, perhaps by a synchronization or a "
+            "restored backup, or another window of Kavetta has closed it. Nothing is written into it. Copy what is not "
+            "saved yet, quit and open it again.");
+    see(number);
+    return number;
 }
 
 Database::Database(const QString &file, Mode mode) : file(file) {
@@ -66,19 +63,11 @@ Database::Database(const QString &file, Mode mode) : file(file) {
         QSqlDatabase::removeDatabase(connection);
         fail(reason);
     }
-    bool replaced = false;
     try {
-        replaced = isReplaced();
-    } catch (const Failure &) {  // another program has locked it; nobody else would close the connection
+        if (file == kept.file) number();
+    } catch (const Failure &) {  // nobody else would close the connection
         close();
         throw;
-    }
-    if (replaced) {
-        close();
-        throw Failure(
-            "Another file has taken the place of this database while it was open, perhaps by a synchronization or a "
-            "restored backup, or another window of Kavetta has closed it. Nothing is written into it. Copy what is not "
-            "saved yet, quit and open it again.");
     }
 }
 
@@ -106,7 +95,12 @@ QVariant Row::operator[](const QString &column) const {
     throw Failure("The column " + column + " was not read.");
 }
 
-int Database::run(const QString &sql, const Values &values) { return execute(sql, values).numRowsAffected(); }
+int Database::run(const QString &sql, const Values &values) {
+    // Not "immediate", which would keep others from writing into an attached file that is only read.
+    return transaction([&] { return execute(sql, values).numRowsAffected(); }, "begin");
+}
+
+void Database::command(const QString &sql, const Values &values) { execute(sql, values); }
 
 int Database::update(const QString &table, const std::pair<QString, QVariant> &key, const Values &columns) {
     QStringList assignments;
@@ -136,14 +130,17 @@ void Database::insertAll(const QString &table, const QStringList &columns, int c
         names << column.value(0).toString();
         values << (type == "text" ? "''" : type == "blob" ? "x''" : "0");
     });
-    QSqlQuery query(db);
-    if (!query.prepare("insert into " + table + " (" + names.join(", ") + ") values (" + values.join(", ") + ")"))
-        fail(query.lastError().databaseText());
-    for (int i = 0; i < count; ++i) {
-        const Row given = row(i);
-        for (int column = 0; column < columns.size(); ++column) query.bindValue(column, bindable(given[column]));
-        if (!query.exec()) fail(query.lastError().databaseText());
-    }
+    const QString sql = "insert into " + table + " (" + names.join(", ") + ") values (" + values.join(", ") + ")";
+    const auto insert = [&] {
+        QSqlQuery query(db);
+        if (!query.prepare(sql)) fail(query.lastError().databaseText());
+        for (int i = 0; i < count; ++i) {
+            const Row given = row(i);
+            for (int column = 0; column < columns.size(); ++column) query.bindValue(column, bindable(given[column]));
+            if (!query.exec()) fail(query.lastError().databaseText());
+        }
+    };
+    transaction(insert, "begin");
 }
 
 void Database::each(const QString &sql, const Values &values, const std::function<void(const QSqlQuery &)> &use) {
@@ -181,10 +178,10 @@ bool Database::hasTable(const QString &table) {
 }
 
 void Database::commit() {
-    const bool isKept = file == kept.file;
-    if (isKept) run("pragma user_version = " + QString::number(kept.number + 1));
-    run("commit");
-    if (isKept) ++kept.number;
+    const qint64 next = number() + 1;
+    command("pragma user_version = " + QString::number(next));
+    command("commit");
+    if (file == kept.file) see(next);
 }
 
 void Database::rollback() noexcept { QSqlQuery(db).exec("rollback"); }
@@ -192,8 +189,10 @@ void Database::rollback() noexcept { QSqlQuery(db).exec("rollback"); }
 void Database::fail(const QString &reason) const {
     QString sentence = reason;
     if (reason.contains("not a database")) sentence = "it is not a database";
-    if (reason.contains("disk is full")) sentence = "the disk is full";
+    if (reason.contains("readonly")) sentence = "it is write-protected";
+    if (reason.contains("unable to open")) sentence = "its folder is write-protected, or the disk is gone";
     const QString text = "The database %1 could not be used: %2.";
     if (reason.contains("is locked")) throw Locked(text.arg(file, "another program is writing to it"));
+    if (reason.contains("disk is full")) throw Full(text.arg(file, "the disk is full"));
     throw Failure(text.arg(file, sentence));
 }

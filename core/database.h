@@ -40,19 +40,23 @@ public:
     struct Locked : Failure {  // for longer than that
         using Failure::Failure;
     };
+    struct Full : Failure {  // is the disk
+        using Failure::Failure;
+    };
     // ReadOnly is for files that nobody writes: it can't undo what a killed program left half written.
     enum Mode { ReadWrite, ReadOnly, Create };
     explicit Database(const QString &file, Mode mode = ReadWrite);
 
     // The file that the user works in; empty for none. When another one takes its place (a synchronization, a restored
-    // backup), no connection gets to it: it would be given the old tree and old texts. A backup of the last minute is
-    // told by its number, which changes with every transaction.
+    // backup), no connection gets to it: it would be given the old tree and old texts. It is told by its number, which
+    // every change raises by one, whichever program makes it, and which begins somewhere else in each session.
     static void keepTo(const QString &file);
     ~Database();
     Database(const Database &) = delete;
     Database &operator=(const Database &) = delete;
 
-    int run(const QString &sql, const Values &values = {});  // the number of rows changed
+    int run(const QString &sql, const Values &values = {});       // the number of rows changed
+    void command(const QString &sql, const Values &values = {});  // pragma, vacuum, attach: in no transaction
     // The rows whose key has that value. Gives their number.
     int update(const QString &table, const std::pair<QString, QVariant> &key, const Values &columns);
     // A new row. Columns that are not named are filled with an empty text, 0 or no bytes, as their type is.
@@ -68,9 +72,9 @@ public:
 
     // All of it or nothing; one inside another belongs to the outer one. Other connections cannot write meanwhile.
     template <class Work>
-    auto transaction(Work work) {
+    auto transaction(Work work, const char *begin = "begin immediate") {
         if (inTransaction) return work();
-        run("begin immediate");
+        command(begin);
         inTransaction = true;
         struct Undo {
             Database *db;
@@ -97,7 +101,7 @@ private:
     [[noreturn]] void fail(const QString &reason) const;
     void commit();
     void rollback() noexcept;
-    bool isReplaced();
+    qint64 number();  // throws when another file has taken the place of the kept one
     void close();
 
     const QString file;

@@ -154,7 +154,8 @@ QString calendarText(const CalendarEvent &event) {
         text += "ATTENDEE;\r\n CUTYPE=INDIVIDUAL;\r\n ROLE=REQ-PARTICIPANT;\r\n PARTSTAT=" + attendee.status +
                 ";\r\n RSVP=TRUE;\r\n CN=" + parameter(attendee.name) + (attendee.isSender ? "" : "\r\n ") +
                 mailto(attendee.address) + "\r\n";
-    text += "CREATED:" + calendarTime(event.stamp) + "\r\nSEQUENCE:2\r\n" + property("LOCATION", event.location);
+    text += "CREATED:" + calendarTime(event.stamp) + "\r\nSEQUENCE:" + QString::number(qMax(2, event.sequence)) +
+            "\r\n" + property("LOCATION", event.location);
     text += "DESCRIPTION:\r\n" + pieces(escaped(event.description)) + property("SUMMARY", event.summary);
     return text + "END:VEVENT\r\nEND:VCALENDAR\r\n";
 }

@@ -143,6 +143,12 @@ QString iconOfFile(const QString &name) {
     return {};
 }
 
+QString iconOf(int EntryType, const QString &name) {
+    if (EntryType == Entry::Email && name.contains("SENT:")) return "_mail-sent.png";
+    const QString ofKind = placeOf(EntryType).icon, icon = ofKind.isEmpty() ? iconOfFile(name) : ofKind;
+    return icon.isEmpty() ? "_file.png" : icon;
+}
+
 const QVector<Kind> &allKinds() {
     static const QVector<Kind> kinds = {contacts,  mails,    documents,    tracks, movies,
                                         timeItems, invoices, radioStreams, files};

@@ -70,7 +70,8 @@ struct TreePlace {
     int root;      // 0 for types that have none
 };
 TreePlace placeOf(int EntryType);
-QString iconOfFile(const QString &name);  // by its ending; empty for most
+QString iconOfFile(const QString &name);             // by its ending; empty for most
+QString iconOf(int EntryType, const QString &name);  // that of its kind, its ending, or just a file
 
 const Kind &kindOf(int EntryType);
 const QVector<Kind> &allKinds();  // one for each object table, binObj last

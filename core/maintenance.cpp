@@ -11,11 +11,11 @@ namespace {
 class SQLiteFolder {
 public:
     SQLiteFolder(Database &db, QString folder) : db(db) {
-        db.run("pragma temp_store_directory = '" + folder.replace('\'', "''") + "'");
+        db.command("pragma temp_store_directory = '" + folder.replace('\'', "''") + "'");
     }
     ~SQLiteFolder() {
         try {
-            db.run("pragma temp_store_directory = ''");
+            db.command("pragma temp_store_directory = ''");
         } catch (const Failure &) {  // then it stays
         }
     }
@@ -29,10 +29,10 @@ private:
 void DB::OptimizeDB(const QString &file, const QString &temporaryFolder) {
     Database db(file);
     {
-        db.run("pragma temp_store = 1");
+        db.command("pragma temp_store = 1");
         const SQLiteFolder folder(db, temporaryFolder);
-        db.run("pragma page_size = 16384");
-        db.run("vacuum");
+        db.command("pragma page_size = 16384");
+        db.command("vacuum");
     }
     db.transaction([&] {
         dropIndexes(db);
@@ -45,12 +45,12 @@ QString DB::MakeDBDist(const QString &file) {
     const QString target = file + "_dist";
     const auto make = [&](const QString &temporary) {
         // Not a copy of the file: a mail program may be writing to it.
-        Database(file).run("vacuum into :copy", {{"copy", temporary}});
+        Database(file).command("vacuum into :copy", {{"copy", temporary}});
         Database copy(temporary);
         copy.run("delete from MailAccounts");
         if (copy.hasTable("KVEncryption")) copy.run("delete from KVEncryption");
         copy.run("update Kavetta set DBName=:DBName", {{"DBName", target}});
-        copy.run("vacuum");  // until now the file holds what was deleted
+        copy.command("vacuum");  // until now the file holds what was deleted
     };
     makeFile(target, make, Existing::Replace);
     QFile::setPermissions(target, QFile::permissions(file));

@@ -38,13 +38,13 @@ void list(Database &db, const Moving &moving) {
 
 // What SQLite advises for files of strangers
 void distrust(Database &db) {
-    db.run("pragma trusted_schema = off");
-    db.run("pragma cell_size_check = on");
+    db.command("pragma trusted_schema = off");
+    db.command("pragma cell_size_check = on");
 }
 
 void attach(Database &db, const QString &file) {
     distrust(db);
-    db.run("attach :file as SourceDB", {{"file", file}});
+    db.command("attach :file as SourceDB", {{"file", file}});
 }
 
 // Of a table in a file that may come from a stranger. A view or virtual table would be a program that runs when it is
@@ -185,13 +185,13 @@ void writePackage(const QString &file, const QVector<PackageItem> &items, const 
             for (const Kind &kind : allKinds()) db.run("delete from " + kind.table);
             writeTree(db, rows);
         });
-        db.run("vacuum");  // or what the template held would travel along
+        db.command("vacuum");  // or what the template held would travel along
     }
     const auto fetch = [&](const QString &from, const Moving &moving, bool renumber) {
         if (moving.isEmpty()) return;
         Database db(file);
         for (const char *setting : {"synchronous", "journal_mode"})  // after a crash nobody misses this file
-            db.run(QString("pragma main.%1 = off").arg(setting));
+            db.command(QString("pragma main.%1 = off").arg(setting));
         db.transaction([&] { list(db, moving); });
         attach(db, from);  // and no transaction, which would keep the mail programs from writing
         copyObjects(db, moving, renumber);

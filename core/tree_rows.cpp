@@ -2,9 +2,11 @@
 
 #include <QBuffer>
 #include <QImage>
+#include <QRandomGenerator>
 #include <QSet>
 #include <QSqlQuery>
 #include <algorithm>
+#include <limits>
 #include <numeric>
 
 #include "core/kinds.h"
@@ -65,7 +67,8 @@ void leaveWhatMoved(QVector<TreeRow> &rows) {
             rows[i].place = 0;
 }
 
-// For the rows that have none. False when there is no room left between two others.
+// For the rows that have none. False when there is no room left between two others. Each is a place that no row had
+// before, by which isStored() sees the change.
 bool findPlaces(QVector<TreeRow> &rows) {
     for (int next = 0; next < rows.size(); ++next) {
         if (rows[next].place) continue;
@@ -74,9 +77,10 @@ bool findPlaces(QVector<TreeRow> &rows) {
         qint64 place = next ? rows[next - 1].place : 0;
         // Near the one before: most things are added behind what is there already.
         const qint64 free = end < rows.size() ? rows[end].place - place : 64 * room * (end - next);
-        const qint64 step = qMax(qint64(1), free / (64 * (end - next)));
-        if (step * (end - next) >= free) return false;
-        for (; next < end; ++next) rows[next].place = place += step;
+        const qint64 step = free / (64 * (end - next));
+        if (step < 1000 || place > std::numeric_limits<qint64>::max() / 2) return false;
+        for (; next < end; ++next)
+            rows[next].place = place += step - qint64(QRandomGenerator::global()->generate64() % quint64(step / 2));
     }
     return true;
 }
@@ -108,6 +112,8 @@ QVector<TreeRow> readTree(Database &db) {
                                 row.value(3).toString(),
                                 *icons.insert(row.value(4).toByteArray()),
                                 row.value(5).toLongLong()};
+                // Where a level was impossible, the next save writes the whole tree.
+                if (rows.last().level != row.value(2).toInt()) rows.last().place = 0;
             });
     return rows;
 }
@@ -120,16 +126,14 @@ QVector<TreeRow> writeTree(Database &db, QVector<TreeRow> rows, const QVector<Tr
     const auto parents = parentsOf(rows), parentsBefore = parentsOf(stored);
     QSet<qint64> stays;
     QVector<int> changed;
-    qint64 next = 0;  // the place of the row behind
-    for (int i = rows.size() - 1; i >= 0; --i) {
-        const qint64 place = rows[i].place;
+    for (int i = 0; i < rows.size(); ++i) {
+        qint64 &place = rows[i].place;
         if (place && isSame(rows[i], stored[before[i]]) && hasSameName(parents[i], parentsBefore[before[i]])) {
             stays << place;
         } else {
             changed << i;
-            if (place) rows[i].place = place + 1 == next ? 0 : place + 1;  // by which isStored() sees the change
+            place = 0;
         }
-        if (rows[i].place) next = rows[i].place;
     }
 
     db.transaction([&] {
@@ -137,7 +141,8 @@ QVector<TreeRow> writeTree(Database &db, QVector<TreeRow> rows, const QVector<Tr
             stays.clear();
             changed.resize(rows.size());
             std::iota(changed.begin(), changed.end(), 0);
-            for (int i = 0; i < rows.size(); ++i) rows[i].place = (i + 1) * room;
+            for (TreeRow &row : rows) row.place = 0;
+            findPlaces(rows);
         }
         if (stays.isEmpty()) db.run("delete from TreeItems");
         for (const TreeRow &row : stored)
@@ -163,12 +168,11 @@ QVector<TreeRow> writeTree(Database &db, QVector<TreeRow> rows, const QVector<Tr
 }
 
 bool isStored(Database &db, const QVector<TreeRow> &rows) {
-    constexpr int prime = 1000003;  // which keeps the sum small
+    constexpr qint64 prime = 1000000007;  // which keeps the sum small
     qint64 sum = 0;
     for (const TreeRow &row : rows) sum += row.place % prime;
-    const Row table =
-        db.row("select count(*) as count, total(rowid % :prime) as sum from TreeItems", {{"prime", prime}});
-    return table["count"].toInt() == rows.size() && qint64(table["sum"].toDouble()) == sum;
+    const Row table = db.row("select count(*) as count, sum(rowid % :prime) as sum from TreeItems", {{"prime", prime}});
+    return table["count"].toInt() == rows.size() && table["sum"].toLongLong() == sum;
 }
 
 void addBelow(QVector<TreeRow> &rows, const QVector<NewTreeRow> &added) {

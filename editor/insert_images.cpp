@@ -92,9 +92,9 @@ struct NewPicture {
 static NewPicture placeFor(KavettaM &w, const Edit::ActiveEditor &active) {
     const Ui_Kavetta &gui = w.KVGui;
     QTreeWidgetItem *fresh = KVTree::TreeViewNodeSearchByID(w, Root::New);
-    if (active.txtEditor == gui.txtDF) return {fresh, Root::New, "DFImage.png"};
+    if (active.txtEditor == gui.txtDF) return {fresh, Root::New, "DFImage"};
     if (active.txtEditor == gui.txtEmailAccountsSignature)
-        return {fresh, gui.stabSetupEmailAccounts->whatsThis().toInt(), "SignatureImage.png"};
+        return {fresh, gui.stabSetupEmailAccounts->whatsThis().toInt(), "SignatureImage"};
     QTreeWidgetItem *page = active.DBID > Root::New ? KVTree::TreeViewNodeSearchByID(w, active.DBID) : nullptr;
     return {page, active.DBID, page ? page->text(0) : QString()};
 }
@@ -110,7 +110,7 @@ static void insertNewPicture(KavettaM &w, const QImage &picture) {
     const auto place = placeInText(w, active);
     if (!place) return;
     const int parent = itemId(place->parent), DBID = newID(w);
-    const auto name = prompt(w, GetMsgHTML(3030), place->name + QString::number(DBID) + ".png");
+    const auto name = prompt(w, GetMsgHTML(3030), place->name + ' ' + QString::number(DBID) + ".png");
     if (!name) return;
     // Stored first: a text must not name a picture that isn't there.
     addPicture(w, parent, place->owner, DBID, *name, picture);

@@ -1,4 +1,5 @@
 // The program that a person starts: shows the splash, loads the window's module, places the window.
+#include <QDeadlineTimer>
 #include <QDesktopWidget>
 #include <QDialog>
 #include <QDir>
@@ -9,12 +10,14 @@
 #include <QMainWindow>
 #include <QScreen>
 #include <QStyleFactory>
+#include <QWindow>
 #include <QtWebEngineWidgets>
 #include <cstdio>
 #include <memory>
 
 #include "launcher/application.h"
 #include "launcher/placement.h"
+#include "mainwindow/window_style.h"
 
 #ifdef Q_OS_UNIX
 #include <unistd.h>
@@ -28,8 +31,8 @@ static int run(const StartSettings &settings, int argc, char **argv) {
     Application application(argc, argv);
     QApplication::setQuitOnLastWindowClosed(false);  // the window saves first
     const auto setStyle = [&] {
-        if (settings.StyleMode == "kde") return;
-        if (QStyle *style = QStyleFactory::create(settings.StyleMode)) QApplication::setStyle(style);
+        const bool isKnown = QStyleFactory::keys().contains(settings.StyleMode, Qt::CaseInsensitive);
+        QApplication::setStyle(isKnown ? new WindowStyle(settings.StyleMode) : new WindowStyle);
     };
     setStyle();
 
@@ -56,7 +59,10 @@ static int run(const StartSettings &settings, int argc, char **argv) {
     processEvents(4);
     window->show();
     processEvents(2);
-    window->setGeometry(settledGeometry(window->screen()->availableGeometry()));
+    // The desktop tells of its frame when the window shows.
+    for (const QDeadlineTimer time(1000); !window->windowHandle()->isExposed() && !time.hasExpired();)
+        QApplication::processEvents(QEventLoop::AllEvents, 20);
+    window->setGeometry(settledGeometry(window->screen()->availableGeometry(), window->windowHandle()->frameMargins()));
     processEvents(4);
     if (settings.HideTreeView) window->findChild<QWidget *>("tabMainL")->hide();
 

@@ -27,9 +27,8 @@ QRect startGeometry(const StartSettings &settings, QRect screen) {
     return window;
 }
 
-QRect settledGeometry(QRect screen) {
-    const QRect room = screen.adjusted(0, 36, 0, 0);  // below the title bar
-    const QSize size = windowSize(room.size());
-    return {room.left() + qMin(30, room.width() - size.width()), room.top() + qMin(60, room.height() - size.height()),
-            size.width(), size.height()};
+QRect settledGeometry(QRect screen, QMargins frame) {
+    const QRect room = screen.marginsRemoved(frame);
+    const QSize size = windowSize(room.size()), spare = room.size() - size;
+    return {room.topLeft() + QPoint(qMin(30, spare.width() / 2), qMin(60, spare.height() / 2)), size};
 }

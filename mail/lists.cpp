@@ -176,11 +176,8 @@ void Mail::connectPages(KavettaM &w) {
     QObject::connect(gui.txtEmailViewForward, &QLineEdit::returnPressed, gui.btnEmailViewForward, [&w] {
         if (!picksOffered(w.KVGui.txtEmailViewForward)) w.KVGui.btnEmailViewForward->click();
     });
-    for (QTreeWidget *view : {gui.tvInbox, gui.tvOutbox}) {
+    for (QTreeWidget *view : {gui.tvInbox, gui.tvOutbox})
         QObject::connect(view, &QTreeWidget::itemExpanded, openOnlyChildren);
-        auto *enter = new QShortcut(Qt::Key_Return, view, nullptr, nullptr, Qt::WidgetShortcut);
-        QObject::connect(enter, &QShortcut::activated, &w, [&w, view] { guard(w, [&] { open(w, view); }); });
-    }
     for (QTabWidget *tabs : {gui.stabEmail, gui.tabMainR})
         QObject::connect(tabs, &QTabWidget::currentChanged, &w, [&w] { guard(w, [&] { fillShown(w); }); });
     for (QTabWidget *tabs : {gui.stabSetup, gui.tabMainR})

@@ -261,6 +261,8 @@ void Run::store() {
     } catch (const std::exception &) {
         for (const Fetched &mail : mails) try {
                 commit({mail});
+            } catch (const Database::Full &) {  // the others stay on the server, too
+                throw;
             } catch (const std::exception &) {
                 // When it is the database that fails, this does too, and ends the run.
                 fail(mail.key, errorOf({}));
@@ -310,7 +312,7 @@ QString receive(Database &db, const QString &maID) {
 extern "C" Q_DECL_EXPORT void ReceiveEmailData(const QString &DBName, const QString &maID) {
     Database db(DBName);
     const auto lock = lockDatabase(DBName, "Taskrecv");
-    db.run("pragma busy_timeout = 30000");  // the window may be busy with it
+    db.command("pragma busy_timeout = 30000");  // the window may be busy with it
     QString end;
     try {
         end = success + " " + receive(db, maID);

@@ -175,6 +175,9 @@ bool Received::Inbox::changeMeeting(const CalendarEvent &event, const QString &t
 }
 
 void Received::Inbox::rename(int id, const QString &from, const QString &to) {
-    for (TreeRow &row : tree)
+    const auto change = [&](TreeRow &row) {
         if (row.id == id) row.name = from.isEmpty() ? to : row.name.replace(from, to);
+    };
+    for (TreeRow &row : tree) change(row);
+    for (NewTreeRow &item : added) change(item.row);  // the invitation came in the same run
 }

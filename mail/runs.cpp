@@ -49,6 +49,8 @@ QString statusOf(const KavettaM &w, const QString &column, qint64 process) {
     try {
         Database db(w.DBName);
         text = statusIn(db, column);
+        // Perhaps it died because nothing can be stored any more.
+        if (!runs && !hasEnded(text)) db.run("update msgStatus set " + column + "=:text", {{"text", text}});
     } catch (const Database::Locked &) {
         return {};
     } catch (const Failure &failure) {

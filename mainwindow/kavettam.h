@@ -627,7 +627,7 @@ public slots:
     // Web downloads
     void on_actionWebDownloadImage_triggered(bool = false);
     void WebDownloadSC(QWebEngineDownloadItem *DownloadMetaData);
-    void WebDownload(const QUrl &address);
+    void WebDownload(const QUrl &address, const QString &suggestedName = {});
 
     // Image page commands
     void on_actionImageResizeToFitOnPaper_triggered(bool = false);

@@ -10,14 +10,31 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
+#include <QNetworkCookieJar>
 #include <QTimer>
+#include <QWebEngineCookieStore>
+#include <QWebEngineProfile>
 #include <QWebEngineView>
 
 #include "core/background.h"
 #include "lang/texts.h"
 
+// The engine only tells when one comes or goes.
+static const QNetworkCookieJar &knownCookies() {
+    static QNetworkCookieJar cookies;
+    static const bool follows = [] {
+        const QWebEngineCookieStore *store = QWebEngineProfile::defaultProfile()->cookieStore();
+        QObject::connect(store, &QWebEngineCookieStore::cookieAdded, &cookies, &QNetworkCookieJar::insertCookie);
+        QObject::connect(store, &QWebEngineCookieStore::cookieRemoved, &cookies, &QNetworkCookieJar::deleteCookie);
+        return true;
+    }();
+    Q_UNUSED(follows);
+    return cookies;
+}
+
 WebPage::WebPage(QWebEngineView *view) : QWebEnginePage(view), view(view) {
     view->installEventFilter(this);
+    knownCookies();  // from the first page on
     connect(this, &QWebEnginePage::loadFinished, this, [this](bool arrived) {
         if (!arrived) return;
         silenced = silenced && goesTo.isEmpty();  // still when it went there by itself
@@ -156,6 +173,13 @@ bool WebPage::javaScriptPrompt(const QUrl &site, const QString &text, const QStr
 static QHash<QString, QString> logins;  // by site, as long as the program runs
 
 QString WebPage::loginOf(const QUrl &address) { return logins.value(address.authority()); }
+
+QByteArray WebPage::cookiesFor(const QUrl &address) {
+    QByteArrayList cookies;
+    for (const QNetworkCookie &cookie : knownCookies().cookiesForUrl(address))
+        cookies << cookie.toRawForm(QNetworkCookie::NameAndValueOnly);
+    return cookies.join("; ");
+}
 
 void WebPage::logIn(const QUrl &site, const QString &text, QAuthenticator *login) {
     if (!goesTo.isEmpty()) silenced = false;  // it was the page before that said too much

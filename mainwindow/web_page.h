@@ -24,6 +24,8 @@ public:
 
     // What the user gave this site when it wanted a login, as addresses have it: "anna:secret". His downloads need it.
     static QString loginOf(const QUrl &address);
+    // What the site knows him by after he has logged in on one of its pages, as requests have it: "id=42; lang=en"
+    static QByteArray cookiesFor(const QUrl &address);
 
 private:
     bool eventFilter(QObject *target, QEvent *event) override;

@@ -2,8 +2,8 @@
 #include <QApplication>
 #include <QMessageBox>
 #include <QScreen>
-#include <QStyleFactory>
 
+#include "mainwindow/window_style.h"
 #include "media/player_window.h"
 
 int main(int argc, char **argv) {
@@ -25,7 +25,7 @@ int main(int argc, char **argv) {
 #endif
     QApplication::setAttribute(Qt::AA_DontCreateNativeWidgetSiblings);
     QApplication application(argc, argv);
-    QApplication::setStyle(QStyleFactory::create("fusion"));
+    QApplication::setStyle(new WindowStyle("fusion"));
     QApplication::setApplicationName("KavettaMP");
     QApplication::setWindowIcon(QIcon(QApplication::applicationDirPath() + "/images/ui/Kavetta.png"));
 

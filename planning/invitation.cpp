@@ -51,6 +51,18 @@ CalendarEvent eventOf(const TimeItem &item, const Address &sender) {
     return event;
 }
 
+// An organizer who has moved the meeting takes no answer to what was before.
+int answeredChange(Database &db, const TimeItem &item, const Zone &zone) {
+    const QString invitation =
+        db.value("select timData from TIMObj where timUID = :UID and timProjectID = timID", {{"UID", item.timUID}})
+            .toString();
+    try {
+        return readCalendar(invitation, zone).sequence;
+    } catch (const Failure &) {
+        return 0;  // it came from no calendar program
+    }
+}
+
 QVector<Address> recipients(Database &db, const TimeItem &item, const CalendarEvent &event, const Address &sender) {
     const auto organizer = GetContactByEmailAddress(db, item.timOrganizer);
     const Address person{organizer ? organizer->NickName : item.timOrganizer, item.timOrganizer};
@@ -81,6 +93,7 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
     if (item->timEntryType == "MeetingRequest" && event.method == CalendarEvent::Request &&
         !item->timToList.contains('@'))
         return message(w, 3004);
+    if (event.method == CalendarEvent::Reply) event.sequence = answeredChange(db, *item, zoneOf(gui));
     const QString zone = gui.txtOSEnvTZLocation->text();
     // What is encrypted here is not for others. They learn when and where.
     const bool isSecret = gui.chkTIMEncrypt->isChecked();

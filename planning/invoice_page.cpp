@@ -134,6 +134,32 @@ void showAmounts(const Ui_Kavetta &gui, const InvoiceRecord &invoice) {
         field->setText(invoice.invTotal);
 }
 
+InvoiceDefaults defaults(const Ui_Kavetta &gui) {
+    return {gui.txtDefaultCurrency->text(), gui.txtDefaultPPU->text(), gui.txtDefaultUnits->text(),
+            gui.txtDefaultVATPerc->text(), gui.txtDefaultIntroText->toHtml()};
+}
+
+// An invoice starts with the defaults in its first line. The others get them when they are begun, or lines that nobody
+// uses would be billed.
+void prepareLine(const Ui_Kavetta &gui, const LineFields &line) {
+    if (line.price->validator()) return;
+    for (QLineEdit *number : {line.price, line.units, line.VAT}) number->setValidator(new NumberValidator(number));
+    const auto begin = [&gui, line] {
+        const InvoiceDefaults start = defaults(gui);
+        for (const auto &[field, value] :
+             {std::pair(line.price, start.price), std::pair(line.units, start.units), std::pair(line.VAT, start.VAT)})
+            if (field->text().isEmpty()) field->setText(typedNumber(value).value_or(value));
+    };
+    QObject::connect(line.price, &QLineEdit::textEdited, line.price, [begin](const QString &typed) {
+        if (!typed.isEmpty()) begin();
+    });
+    QObject::connect(line.description, &QTextEdit::textChanged, line.price, [begin, line, wasEmpty = true]() mutable {
+        const bool isEmpty = line.description->document()->isEmpty();
+        if (wasEmpty && !isEmpty && line.price->text().isEmpty() && line.units->text().isEmpty()) begin();
+        wasEmpty = isEmpty;
+    });
+}
+
 // All but the customer and the template, which a new invoice takes over from the one before
 void fillPage(const Ui_Kavetta &gui, const InvoiceRecord &invoice) {
     gui.txtCreateInvoiceID->setText(invoice.invInvoiceID);
@@ -147,32 +173,24 @@ void fillPage(const Ui_Kavetta &gui, const InvoiceRecord &invoice) {
     gui.txtCreateInvoiceIntroText->setHtml(tamed(invoice.invIntroText));
     const QVector<LineFields> fields = lineFields(gui);
     for (int i = 0; i < fields.size(); ++i) {
+        prepareLine(gui, fields[i]);
         fields[i].description->setPlainText(invoice.lines[i].description);
         fields[i].price->setText(invoice.lines[i].price);
         fields[i].units->setText(invoice.lines[i].units);
         fields[i].VAT->setText(invoice.lines[i].VAT);
-        for (QLineEdit *number : {fields[i].price, fields[i].units, fields[i].VAT}) {
-            if (!number->validator()) number->setValidator(new NumberValidator(number));
+        for (QLineEdit *number : {fields[i].price, fields[i].units, fields[i].VAT})
             number->setText(numberIn(number));  // a default or an old one may have a comma
-        }
     }
     showAmounts(gui, invoice);
-}
-
-InvoiceDefaults defaults(const Ui_Kavetta &gui) {
-    return {gui.txtDefaultCurrency->text(), gui.txtDefaultPPU->text(), gui.txtDefaultUnits->text(),
-            gui.txtDefaultVATPerc->text(), gui.txtDefaultIntroText->toHtml()};
 }
 
 void startWithDefaults(const Ui_Kavetta &gui, InvoiceRecord &invoice) {
     const InvoiceDefaults start = defaults(gui);
     invoice.invCurrency = start.currency;
     invoice.invIntroText = start.introduction;
-    for (InvoiceLine &line : invoice.lines) {
-        line.price = start.price;
-        line.units = start.units;
-        line.VAT = start.VAT;
-    }
+    invoice.lines[0].price = start.price;
+    invoice.lines[0].units = start.units;
+    invoice.lines[0].VAT = start.VAT;
 }
 
 void useTemplate(KavettaM &w, int document) {
@@ -295,6 +313,12 @@ void Invoice::RecalcInvoice(KavettaM &w) { recalculate(w); }
 static void keep(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     InvoiceRecord invoice = readPage(gui);
+    try {
+        calculate(invoice);
+    } catch (const Failure &) {
+        // What is no number yet is kept as it was typed.
+    }
+    showAmounts(gui, invoice);
     Database db(w.DBName);
     const auto contact =
         invoice.invForMailID.isEmpty() ? std::nullopt : GetContactByEmailAddress(db, invoice.invForMailID);
@@ -316,7 +340,9 @@ void Invoice::SaveInvoice(KavettaM &w) {
     if (invoice.invID < 0) return message(w, 3002);
     if (invoice.invForMailID.isEmpty()) return message(w, 3004);
     if (invoice.invTemplateID < 0) return askForTemplate(w);
-    if (numbersAreClear(w)) keep(w);
+    if (!numbersAreClear(w)) return;
+    recalculate(w);
+    keep(w);
 }
 
 void Invoice::SaveInvoiceDefaults(KavettaM &w) {

@@ -23,6 +23,7 @@
 #include "planning/date_typing.h"
 #include "planning/time_page.h"
 #include "program/context_menus.h"
+#include "tree/tree.h"
 
 namespace {
 
@@ -70,9 +71,9 @@ public:
     bool eventFilter(QObject *target, QEvent *event) override {
         if (event->type() == QEvent::MouseButtonPress) first = 0;
         const bool isPress = event->type() == QEvent::KeyPress;
-        const bool isInList = QApplication::activePopupWidget();  // or a menu: the window's commands wait below it
-        if (!isPress && event->type() != QEvent::ShortcutOverride) return false;
-        if (isInList ? isPress : target != w.focusWidget()) return false;
+        const bool isInList = !isPress && QApplication::activePopupWidget();  // an open one gets the key for itself
+        if ((!isPress && event->type() != QEvent::ShortcutOverride) || (target != w.focusWidget() && !isInList))
+            return false;
         const auto *key = static_cast<QKeyEvent *>(event);
         if (key->key() >= Qt::Key_Shift && key->key() <= Qt::Key_ScrollLock) return false;
 
@@ -84,7 +85,6 @@ public:
             if (keys[0] == first && keys[1] == pressed) command = button;
             begins |= keys[0] == pressed;
         }
-        if (isInList && !begins) return false;
         if (!isPress) {
             event->setAccepted(begins || command);  // then Qt doesn't look for a command itself
             return event->isAccepted();
@@ -210,6 +210,36 @@ void connectContextMenus(KavettaM &w) {
     gui.tvKavetta->setSelectionMode(QAbstractItemView::ExtendedSelection);
 }
 
+void openByReturn(const Ui_Kavetta &gui) {
+    for (QAbstractItemView *view :
+         std::initializer_list<QAbstractItemView *>{gui.tvKavetta, gui.lstSearchFor, gui.tvInbox, gui.tvOutbox})
+        for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Enter}) {
+            auto *open = new QShortcut(key, view, nullptr, nullptr, Qt::WidgetShortcut);
+            QObject::connect(open, &QShortcut::activated, view, [view] {
+                if (view->currentIndex().isValid()) emit view->doubleClicked(view->currentIndex());
+            });
+        }
+}
+
+// The search field says what it is for, in as many words as there is room for.
+class FittingHint : public QObject {
+public:
+    explicit FittingHint(QLineEdit *field) : QObject(field), field(field), full(field->placeholderText()) {
+        field->installEventFilter(this);
+    }
+    bool eventFilter(QObject *, QEvent *event) override {
+        if (event->type() == QEvent::Resize) {
+            const bool fits = field->fontMetrics().horizontalAdvance(full + "MM") < field->width();
+            field->setPlaceholderText(fits ? full : GetMsgText(3710));
+        }
+        return false;
+    }
+
+private:
+    QLineEdit *field;
+    const QString full;
+};
+
 void connectTimers(KavettaM &w) {
     struct Entry {
         QTimer &timer;
@@ -300,7 +330,8 @@ KavettaM::KavettaM() {
         if (DBOpenWentFine) TIM::RefreshViewerView(*this);
     });
     connect(KVGui.txtDocEditTitle, &QLineEdit::returnPressed, KVGui.txtDocEditor, qOverload<>(&QWidget::setFocus));
-    for (QWidget *pane : {KVGui.tabMainL, KVGui.tabMainR}) pane->setEnabled(false);  // until a database is open
+    for (QWidget *pane : std::initializer_list<QWidget *>{KVGui.tabMainL, KVGui.tabMainR})
+        pane->setEnabled(false);  // until a database is open
     // The menu bar shows when there turns out to be no network: most people never see the page jump.
     for (QWidget *later : std::initializer_list<QWidget *>{KVGui.mnuKavetta, KVGui.btnTest, KVGui.pbarKavetta,
                                                            KVGui.pbarEmailSendStatus, KVGui.lblRecording})
@@ -322,15 +353,21 @@ KavettaM::KavettaM() {
     connectDrops(*this);
     connectContextMenus(*this);
     takeOverPasting(*this);
+    openByReturn(KVGui);
+    new FittingHint(KVGui.txtSearchFor);
     new KeysInARow(*this);
     showKeysInMenus(*this);
     connectTimers(*this);
     DFMngr::saveWhileWriting(*this);
+    KVTree::saveWhileWorking(*this);
     connectFormatTools(*this);
     Mail::connectPages(*this);
     TIM::connectPage(*this);
     new QShortcut(QKeySequence("Ctrl+Alt+F"), this, SLOT(ToggleFullScreen()));
     new QShortcut(QKeySequence("Ctrl+Alt+S"), this, SLOT(CopyImageFromSelection()));
+    // Keys, and clicks beside the handle, move it too.
+    connect(KVGui.TrackTimeSlider, &QSlider::actionTriggered, this, &KavettaM::on_TrackTimeSlider_sliderMoved);
+    connect(KVGui.MovieTimeSlider, &QSlider::actionTriggered, this, &KavettaM::on_MovieTimeSlider_sliderMoved);
     setMouseTracking(true);
 }
 

@@ -40,8 +40,8 @@ void KavettaM::on_actionOptimizeDB_triggered(bool) {
     try {
         const BusyCursor busy;
         DB::OptimizeDB(DBName, KVGui.txtOSEnvTmpDir->text());
-    } catch (const Failure &) {
-        return message(*this, 3013);
+    } catch (const Failure &failure) {
+        return messageHtml(*this, GetMsgHTML(3013) + "<br><br>" + failure.html);
     }
     message(*this, 3014);
 }

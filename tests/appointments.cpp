@@ -257,7 +257,11 @@ private slots:
                                {"timToList", "Bob,bob@example.org;Eve,eve@example.org"},
                                {"timReceivedByID", "bob@example.org"},
                                {"timHTMLBody", "Bring <cake> & tea"},
-                               {"timUID", "launch@example.org"}});
+                               {"timUID", "launch@example.org"},
+                               {"timProjectID", 5000},
+                               {"timData",
+                                "BEGIN:VCALENDAR\nMETHOD:REQUEST\nBEGIN:VEVENT\nUID:launch@example.org\n"
+                                "DTSTART:20240102T080000Z\nSEQUENCE:4\nEND:VEVENT\nEND:VCALENDAR\n"}});
         restart();
         click(gui().calTIMView, QDate(2024, 1, 2));
         openFirst();
@@ -285,6 +289,7 @@ private slots:
         QCOMPARE(answer.method, CalendarEvent::Reply);
         QCOMPARE(answer.start.toUTC().time(), QTime(8, 30));
         QCOMPARE(answer.UID, "launch@example.org");
+        QCOMPARE(answer.sequence, 4);  // or its calendar takes the answer for one to an earlier date
         QCOMPARE(answer.organizer, "ann@example.org");
         QCOMPARE(answer.attendees.size(), 1);
         QCOMPARE(answerOf(answer, "bob@example.org"), "ACCEPTED");

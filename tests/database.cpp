@@ -64,7 +64,8 @@ private slots:
     void filesOfStrangersAreMadeSafe() {
         Database db(file);
         const int mine = add(db, Entry::Document, Root::Documents);
-        db.run("create trigger \"a\"\"b\" after insert on DocObj begin delete from DocObj where docID < new.docID; end");
+        db.run(
+            "create trigger \"a\"\"b\" after insert on DocObj begin delete from DocObj where docID < new.docID; end");
         for (const qint64 counter : {qint64(3), qint64(mine), qint64(INT_MAX)}) {
             db.run("update Kavetta set NextIDToUse = :counter", {{"counter", counter}});
             makeSafe(db);
@@ -235,7 +236,7 @@ private slots:
             QCOMPARE(state(), "16384 5");
         }
         QVERIFY(QDir().rmdir(temporary));  // later work must not depend on it
-        Database(file).run("vacuum");
+        Database(file).command("vacuum");
     }
 
     void temporaryFiles() {
@@ -278,7 +279,7 @@ int main(int argc, char **argv) {
     const QStringList arguments = app.arguments();
     if (arguments.value(1) == "take") {
         Database db(arguments[2]);
-        db.run("pragma synchronous = off");  // on a busy disk, one could wait in vain while the other hurries on
+        db.command("pragma synchronous = off");  // on a busy disk, one could wait in vain while the other hurries on
         for (int i = 0; i < 500; ++i) std::printf("%d\n", SetIDToUse(db));
         return 0;
     }

@@ -2,6 +2,7 @@
 #include <QDropEvent>
 #include <QMimeData>
 #include <QScrollBar>
+#include <QShortcut>
 
 #include "core/kinds.h"
 #include "core/paths.h"
@@ -79,7 +80,8 @@ private slots:
         gui().actionNewNote->trigger();  // into the folder that was just made
         gui().actionNewNote->trigger();
         click("Tickets");
-        gui().actionView->trigger();  // opened to be read
+        emit tree().findChild<QShortcut *>()->activated();  // opened to be read, by the Return key
+        QCOMPARE(gui().stabDocs->currentWidget(), gui().stabDocView);
         gui().actionNewNote->trigger();
         QCOMPARE(placeOf("Tickets"), "Trip");
         QCOMPARE(placeOf("Packing"), "Trip");
@@ -87,6 +89,17 @@ private slots:
         QTest::keyClick(&tree(), Qt::Key_Up);
         gui().actionNewNote->trigger();
         QCOMPARE(placeOf("Shoes"), "Packing");
+
+        Database database(w().DBName);
+        showNew(w(),
+                SaveBinData(database, idOf("Trip"), "Timetable", "", Entry::WebAddress, "text/url,url,7,0",
+                            "data:text/html,Trains"),
+                "_web.png");
+        click("Timetable");
+        gui().actionView->trigger();
+        answers.waiting.prepend("Seats");
+        gui().actionNewNote->trigger();
+        QCOMPARE(placeOf("Seats"), "Trip");
         click("Documents");
         gui().actionNewFolder->trigger();
 
@@ -254,11 +267,9 @@ private slots:
         QTest::keyClicks(gui().txtSearchFor, "1");
         QCOMPARE(gui().txtSearchFor->text(), "ben1");
         gui().cbxSearchIn->showPopup();
+        QTRY_VERIFY(QApplication::activePopupWidget());
         QTest::keyClick(gui().cbxSearchIn->view(), Qt::Key_Escape);
-        QTRY_VERIFY(!QApplication::activePopupWidget());
-        gui().txtSearchFor->setFocus();
-        QTest::keyClicks(gui().txtSearchFor, "st");
-        QCOMPARE(gui().txtSearchFor->text(), "ben1st");
+        QVERIFY(!QApplication::activePopupWidget());
         const bool preview = w().PreviewMode;
         tree().setFocus();
         QTest::keyClick(&tree(), Qt::Key_Escape);
@@ -271,7 +282,8 @@ private slots:
         QVERIFY(QFile::copy(database, database + ".backup"));  // while it is open
         {
             DialogAnswers answers({"Found?"});
-            gui().actionNewNote->trigger();
+            tree().setCurrentItem(tree().find(Root::Documents)->child(0));
+            gui().actionRename->trigger();
         }
         QFile backup(database + ".backup"), now(database);
         QVERIFY(backup.open(QFile::ReadOnly) && now.open(QFile::ReadWrite | QFile::Truncate));

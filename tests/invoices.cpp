@@ -20,14 +20,20 @@ class Invoices : public QObject, protected Program {
     }
 
 private slots:
-    void aDefaultPriceWithACommaIsCalculated() {
+    void defaultPricesCountInLinesThatAreUsed() {
         start();
         gui().txtDefaultPPU->setText("12,50");
         gui().txtDefaultUnits->setText("1");
         gui().txtDefaultVATPerc->setText("0");
         gui().btnCreateNewInvoice->click();
         gui().btnRecalcInvoice->click();
-        QCOMPARE(gui().txtCreateInvoiceTotal->text(), "50.00");
+        QCOMPARE(gui().txtCreateInvoiceTotal->text(), "12.50");  // the lines that nobody uses cost nothing
+        QTest::keyClicks(gui().txtCreateInvoiceDesc_3, "Stamps");
+        gui().btnRecalcInvoice->click();
+        QCOMPARE(gui().txtCreateInvoiceTotal->text(), "25.00");
+        QTest::keyClicks(gui().txtCreateInvoicePricePerUnit_2, "3");
+        gui().btnRecalcInvoice->click();
+        QCOMPARE(gui().txtCreateInvoiceTotal->text(), "28.00");
     }
 
     void aNumberThatCanBeReadInTwoWaysIsRefused() {
@@ -109,7 +115,11 @@ private slots:
 
         // The customer leaves the address book. The invoice keeps everything.
         gui().btnShowTabInvoices->click();
-        gui().btnSaveInvoice->click();
+        QTest::keyClicks(gui().txtCreateInvoiceUnits_2, "1");
+        QTest::keyClicks(gui().txtCreateInvoicePricePerUnit_2, "3");
+        QTest::keyClicks(gui().txtCreateInvoiceVAT_2, "0");
+        gui().btnSaveInvoice->click();  // nor here
+        QCOMPARE(file.value("select invTotal from Invoices").toString(), "4.09");
         file.run("delete from MailContacts where mcID=:id", {{"id", contact}});
         restart();
         const int invoice = db().value("select invID from Invoices").toInt();
@@ -119,7 +129,7 @@ private slots:
             gui().actionView->trigger();
             QCOMPARE(gui().txtCreateInvoiceID->text(), number);
             QCOMPARE(gui().txtCreateInvoiceContactData->toPlainText(), "Main Street 1, Town");
-            QCOMPARE(gui().txtCreateInvoiceTotal->text(), "1.09");
+            QCOMPARE(gui().txtCreateInvoiceTotal->text(), "4.09");
             QCOMPARE(gui().txtCreateInvoiceDesc_1->toPlainText(), "Plan; build <test>");
             gui().btnSaveInvoice->click();
             gui().btnInvoiceMailTo->click();

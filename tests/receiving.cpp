@@ -19,6 +19,7 @@ private slots:
     void aMeetingFollowsItsOrganizer();
     void knowsMailsByTheirNewNumbers();
     void oneBadMail();
+    void aFullDiskLosesNothing();
     void carelessServer();
     void leavesWhatOthersMarkedAsDeleted();
     void onlyOneAtATime();
@@ -271,6 +272,15 @@ void Receiving::aMeetingFollowsItsOrganizer() {
     QCOMPARE(received().first(), "2024 Jan 07, Cancelled: Long trip Requested by ann@x.org");
     send("Ann", "REQUEST", "SEQUENCE:4\nDTSTART:20240107T100000Z\nSUMMARY:Long trip");
     QCOMPARE(received().first(), "2024 Jan 07, Long trip Requested by ann@x.org");
+
+    // Whoever receives seldom gets an invitation together with its end.
+    provider.deliver("anna",
+                     "From: Ann <ann@x.org>\nContent-Type: text/calendar\n\nBEGIN:VCALENDAR\nMETHOD:REQUEST\n"
+                     "BEGIN:VEVENT\nUID:a2\nDTSTART:20240109\nSUMMARY:Party\nEND:VEVENT\nEND:VCALENDAR\n");
+    provider.deliver("anna",
+                     "From: Ann <ann@x.org>\nContent-Type: text/calendar\n\nBEGIN:VCALENDAR\nMETHOD:CANCEL\n"
+                     "BEGIN:VEVENT\nUID:a2\nSEQUENCE:1\nEND:VEVENT\nEND:VCALENDAR\n");
+    QCOMPARE(received().last(), "2024 Jan 9, Cancelled: Party Requested by ann@x.org");
 }
 
 void Receiving::knowsMailsByTheirNewNumbers() {
@@ -304,6 +314,23 @@ void Receiving::oneBadMail() {
     receive();
     QCOMPARE(tree(1).size(), 5);
     QCOMPARE(tree(16), QStringList());
+}
+
+void Receiving::aFullDiskLosesNothing() {
+    setAccount({{"maPOP3Server", "localhost"}});
+    deliver(3);
+    Database db(file);
+    db.run(
+        "create trigger full before insert on MailObj when new.moSubject = '1'"
+        " begin select raise(abort, 'database or disk is full'); end");
+    const QString end = receive().last();
+    QVERIFY2(end.startsWith("ERROR!!:") && end.contains("the disk is full"), qPrintable(end));
+    QCOMPARE(tree(16), QStringList());
+    db.run("drop trigger full");
+    QCOMPARE(receive().last(), success);
+    QCOMPARE(db.value("select group_concat(moSubject) from (select moSubject from MailObj order by 1)").toString(),
+             QString("0,1,2"));
+    QCOMPARE(tree(1).filter(QRegularExpression("^ [012]$")).size(), 3);
 }
 
 void Receiving::carelessServer() {

@@ -96,9 +96,9 @@ private slots:
         const QString journal = database + "-journal", killed = database + ".killed";
         {
             Database writer(database);
-            writer.run("pragma cache_size = 1");  // so that the half reaches the disk
-            writer.run("begin immediate");
-            writer.run(
+            writer.command("pragma cache_size = 1");  // so that the half reaches the disk
+            writer.command("begin immediate");
+            writer.command(
                 "create table half as with recursive n(i) as (select 1 union all select i + 1 from n where i < 300) "
                 "select randomblob(5000) from n");
             QVERIFY(QFile::copy(database, killed) && QFile::copy(journal, killed + "-journal"));

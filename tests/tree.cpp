@@ -79,8 +79,13 @@ private slots:
         DB::ReadInTreeWidget(w());
         QCOMPARE(lines(), before);
         QCOMPARE(db().value("select max(tiLevel) from TreeItems").toInt(), 40);
-        QCOMPARE(db().value("select typeof(tiIconData) from TreeItems where tiID = 1003").toString(), "text");
         QCOMPARE(tree().find(1002)->parent(), tree().find(1001));
+
+        tree().find(1003)->setIcon(0, {});
+        KVTree::SaveTreeWidget(w());
+        QCOMPARE(db().value("select typeof(tiIconData) from TreeItems where tiID = 1003").toString(), "text");
+        DB::ReadInTreeWidget(w());
+        QCOMPARE(lines(), before);  // whatever has no icon of its own shows that of its kind
     }
 
     void onlyChangesAreWritten() {
@@ -109,13 +114,32 @@ private slots:
         QCOMPARE(now[19].place, stored[19].place);
         QCOMPARE(now[21].place, stored[20].place);
 
-        file.run("delete from TreeItems where tiID = 2000");  // by another program
+        QVERIFY(isStored(file, now));
+
+        rows[20].id = 2001;  // by another program: one item in the place of another
+        writeTree(file, rows, now);
+        QVERIFY(!isStored(file, now));
         rows[0].name = "Changed";
         writeTree(file, rows, now);
         QCOMPARE(readTree(file).size(), rows.size());
     }
 
+    void whatChangesIsSavedSoon() {
+        QTreeWidgetItem *item = add(Root::Documents, 1001, "Draft");
+        KVTree::SaveTreeWidget(w());
+        item->setText(0, "Sent");
+        tree().find(Root::Documents)->removeChild(item);
+        tree().find(Root::New)->addChild(item);
+        Database file(w().DBName);
+        journal(file, {1002, Root::Documents, Entry::Document, "Stored, and about to be shown"});
+        QTRY_COMPARE_WITH_TIMEOUT(
+            file.value("select tiDisplayName || tiParentName from TreeItems where tiID = 1001").toString(),
+            "SentNew...", 60000);
+        QCOMPARE(file.value("select group_concat(tlType) from TreeviewLog").toString(), "1002");
+    }
+
     void whatWasAddedSinceTheSaveIsBackOnceAfterACrash() {
+        w().DBOpenWentFine = false;  // nothing is saved by itself
         add(Root::Documents, 1001, "Saved");
         add(1001, 1006, "Saved and then deleted");
         KVTree::SaveTreeWidget(w());

@@ -22,6 +22,7 @@ private slots:
     void everyClickGetsOneFile();
     void boxesWithoutEndAreSilenced();
     void aSiteMayWantALogin();
+    void whoHasLoggedInGetsHisFiles();
     void aPageIsPrintedBeforeItGoes();
     void whoQuitsMayGiveADownloadUp();
     void failuresLeaveNothingBehind_data();
@@ -250,6 +251,19 @@ void Web::aSiteMayWantALogin() {
     write("backup.bin", QByteArray(4321, 'x'));
     load("closed/backup.bin");  // is not asked for again
     QTRY_COMPARE_WITH_TIMEOUT(db().value("select count(*) from binObj where binSize = 4321"), QVariant(1), 15000);
+}
+
+void Web::whoHasLoggedInGetsHisFiles() {
+    write("member.html", "<title>Member</title><script>document.cookie = 'card=anna; path=/'</script>");
+    write("7.bin", QByteArray(5432, 'x'));
+    goOnline();
+    load("member.html");
+    QTRY_COMPARE_WITH_TIMEOUT(gui().wkit1->title(), QString("Member"), 15000);
+    load("member/7.bin");
+    QTRY_COMPARE_WITH_TIMEOUT(gui().tvKavetta->currentItem()->text(0), QString("Year_s account.pdf"), 15000);
+    const Row file = db().row("select binSize, binFormatType from binObj order by binID desc limit 1");
+    QCOMPARE(file[0].toInt(), 5432);
+    QVERIFY(file[1].toString().contains("pdf"));
 }
 
 void Web::aPageIsPrintedBeforeItGoes() {

@@ -2,7 +2,8 @@
 
 /NAME serves a file of the folder. In front of the name may stand what goes wrong: /cut/NAME ends half-way, /silent/NAME
 goes on for ever after half of it, /drip/NAME sends a byte now and then, /nolength/NAME doesn't tell its length,
-/to/ADDRESS leads elsewhere, /closed/NAME wants anna's password "open". It answers for all hosts when a proxy asks it."""
+/to/ADDRESS leads elsewhere, /closed/NAME wants anna's password "open", /member/NAME what the page member.html has given
+as a cookie, and calls the file "Year's account.pdf". It answers for all hosts when a proxy asks it."""
 import base64, http.server, mimetypes, os, sys, threading, time, urllib.parse
 
 
@@ -21,6 +22,8 @@ class Answer(http.server.BaseHTTPRequestHandler):
             self.send_header("WWW-Authenticate", 'Basic realm="router"')
             self.send_header("Content-Length", "0")
             return self.end_headers()
+        if fault == "member" and "card=anna" not in self.headers.get("Cookie", ""):
+            name = "index.html"
         try:
             file = open(os.path.join(sys.argv[1], name or "index.html"), "rb")
         except OSError:
@@ -29,6 +32,8 @@ class Answer(http.server.BaseHTTPRequestHandler):
             size = os.fstat(file.fileno()).st_size
             self.send_response(200)
             self.send_header("Content-Type", mimetypes.guess_type(name or "index.html")[0] or "application/octet-stream")
+            if fault == "member" and name != "index.html":
+                self.send_header("Content-Disposition", "attachment; filename=\"Year's account.pdf\"")
             if fault != "nolength":
                 self.send_header("Content-Length", str(size))
             self.end_headers()

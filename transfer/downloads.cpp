@@ -20,6 +20,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/web_page.h"
+#include "transfer/file_request.h"
 #include "transfer/import_files.h"
 #include "tree/tree.h"
 
@@ -30,14 +31,9 @@ struct Headers {
     qint64 length;  // 0 when the server doesn't tell
 };
 
-std::optional<Headers> headersOf(const QString &address, DownloadWait &wait) {
+std::optional<Headers> headersOf(const QUrl &address, DownloadWait &wait) {
     QNetworkAccessManager network;
-    network.setRedirectPolicy(QNetworkRequest::NoLessSafeRedirectPolicy);
-    QUrl url(address);
-    if (const QString login = WebPage::loginOf(url); !login.isEmpty()) url.setUserInfo(login);
-    QNetworkRequest request{url};
-    request.setRawHeader("Accept-Encoding", "identity");
-    QNetworkReply *reply = network.get(request);
+    QNetworkReply *reply = network.get(fileRequest(address, WebPage::loginOf(address), WebPage::cookiesFor(address)));
     bool answered = false;
     const auto answer = [&] {
         answered = true;
@@ -57,9 +53,9 @@ std::optional<Headers> headersOf(const QString &address, DownloadWait &wait) {
                    reply->header(QNetworkRequest::ContentLengthHeader).toLongLong()};
 }
 
-// What the server says holds, else what the address looks like.
-QString extensionOf(const QString &address, const QString &contentType) {
-    const QString file = QUrl(address).path().toLower();
+// What the server says holds, else what the name looks like.
+QString extensionOf(const QString &name, const QString &contentType) {
+    const QString file = name.toLower();
     if (file.contains("._kvdic")) return "._kvdic";
     const Format format = GetFormatType(contentType);
     return fileEnding((format.FileExt == ".bin" ? GetFormatType(file) : format).FormatData, file, {});
@@ -74,10 +70,13 @@ QFileInfoList partsOf(const QString &file) {
 
 // Runs the program until the file is there, and shows how far it is.
 void run(KavettaM &w, DownloadWait &wait, const QString &program, const QStringList &arguments, const QString &file,
-         qint64 length, const QString &login = {}) {
+         qint64 length, const QUrl &site = {}) {
     QProcess process;
     QProcessEnvironment environment = programEnvironment();
-    if (!login.isEmpty()) environment.insert("KAVETTA_LOGIN", login);  // anybody can read the arguments
+    if (!site.isEmpty()) {  // anybody can read the arguments
+        environment.insert("KAVETTA_LOGIN", WebPage::loginOf(site));
+        environment.insert("KAVETTA_COOKIES", QString::fromUtf8(WebPage::cookiesFor(site)));
+    }
     process.setProcessEnvironment(environment);
     QObject::connect(&process, qOverload<int, QProcess::ExitStatus>(&QProcess::finished), &wait.loop,
                      &QEventLoop::quit);
@@ -116,7 +115,7 @@ void run(KavettaM &w, DownloadWait &wait, const QString &program, const QStringL
     throw Failure(GetMsgHTML(3507).replace("_Reason_", reason.remove("ERROR: ").toHtmlEscaped()), Failure::Html);
 }
 
-QString download(KavettaM &w, const QString &address) {
+QString download(KavettaM &w, const QString &address, const QString &name) {
     DownloadWait wait(w);
     const auto headers = headersOf(address, wait);
     if (!headers) throw Failure(GetMsgHTML(3044), Failure::Html);
@@ -125,7 +124,7 @@ QString download(KavettaM &w, const QString &address) {
     // A list of pieces, which together are a film
     const bool inPieces = address.indexOf(".m3u8", 0, Qt::CaseInsensitive) > 5;
     const QString extension =
-        inPieces ? (w.DownloadAudioOnly ? ".m4a" : ".mp4") : extensionOf(address, headers->contentType);
+        inPieces ? (w.DownloadAudioOnly ? ".m4a" : ".mp4") : extensionOf(name, headers->contentType);
     const QString DownloadingTmpFile = w.WatchDir + "_tmpKV_Downloading_" + extension;
     const QString DownloadedTmpFile = w.WatchDir + "_tmpKV_Downloaded_" + extension;
     const auto removeParts = [&] {
@@ -138,8 +137,7 @@ QString download(KavettaM &w, const QString &address) {
         run(w, wait, "Taskmovie", {"-o", DownloadingTmpFile, address}, DownloadingTmpFile, 0);
         if (!QFile::rename(DownloadingTmpFile, DownloadedTmpFile)) throw Failure(GetMsgHTML(3044), Failure::Html);
     } else {
-        run(w, wait, "Taskfetch", {address, DownloadingTmpFile}, DownloadingTmpFile, headers->length,
-            WebPage::loginOf(address));
+        run(w, wait, "Taskfetch", {address, DownloadingTmpFile}, DownloadingTmpFile, headers->length, address);
     }
     w.DownloadURL.clear();
     return DownloadedTmpFile;
@@ -170,13 +168,13 @@ void DownloadWait::check() const {
     if (givenUp) throw Failure({});
 }
 
-QString KVDownload::FromURL(KavettaM &w) {
+QString KVDownload::FromURL(KavettaM &w, const QString &name) {
     if (w.DownloadInProgress) return message(w, 3043), QString();
     const QString address = w.DownloadURL;
     QString file;
     guard(w, [&] {
         try {
-            file = download(w, address);
+            file = download(w, address, name.isEmpty() ? QUrl(address).path() : name);
         } catch (const Failure &failure) {
             if (failure.html.isEmpty()) throw;
             throw Failure(address.toHtmlEscaped() + failure.html, Failure::Html);
@@ -195,20 +193,22 @@ void KavettaM::WebDownloadSC(QWebEngineDownloadItem *DownloadMetaData) {
         return statusBar()->showMessage(GetMsgText(isAskedFor ? 3508 : 3509)
                                             .arg(address.fileName().isEmpty() ? address.host() : address.fileName()),
                                         15000);
-    QTimer::singleShot(0, this, [this, address] { guard(*this, [&] { WebDownload(address); }); });
+    const QString name = DownloadMetaData->suggestedFileName();
+    QTimer::singleShot(0, this, [=] { guard(*this, [&] { WebDownload(address, name); }); });
 }
 
-void KavettaM::WebDownload(const QUrl &address) {
+void KavettaM::WebDownload(const QUrl &address, const QString &suggestedName) {
     if (DownloadInProgress || !databaseIsOpen(*this)) return;
     if (address.isEmpty()) return message(*this, 3127);
     if (PreviewMode) TogglePreviewMode();
     DownloadURL = QString::fromLatin1(address.toEncoded());
-    const QString file = KVDownload::FromURL(*this);
+    const QString file = KVDownload::FromURL(*this, suggestedName);
     if (file.isEmpty()) return;
     const auto stored = qScopeGuard([&] { QFile::remove(file); });  // or refused, which the user is told
     if (ImportFiles({file}, false, true, placeForNew(*this)).isEmpty()) return;
     const QString text = address.toString();
-    QString name = text.section('/', -1);
+    QString name = suggestedName;
+    if (name.isEmpty()) name = text.section('/', -1);
     if (name.contains('?')) name = name.section('?', 0, -2);
     KVGui.tvKavetta->currentItem()->setText(0, FileSanatize(name.isEmpty() ? text : name));
     RenameObj();

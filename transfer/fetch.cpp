@@ -7,18 +7,15 @@
 #include <QNetworkReply>
 
 #include "core/failure.h"
+#include "transfer/file_request.h"
 #include "transfer/proxy.h"
 
 extern "C" void Fetch(const QString &DownloadURL, const QString &tmpFile) {
     QNetworkProxy::setApplicationProxy(InternetMgr::CheckForProxy());
     QNetworkAccessManager network;
-    network.setRedirectPolicy(QNetworkRequest::NoLessSafeRedirectPolicy);
     network.setTransferTimeout(60000);  // without any data
-    QUrl address(DownloadURL);
-    if (const QString login = qEnvironmentVariable("KAVETTA_LOGIN"); !login.isEmpty()) address.setUserInfo(login);
-    QNetworkRequest request{address};
-    request.setRawHeader("Accept-Encoding", "identity");  // or the length would be that of packed data
-    QNetworkReply *reply = network.get(request);
+    QNetworkReply *reply =
+        network.get(fileRequest(QUrl(DownloadURL), qEnvironmentVariable("KAVETTA_LOGIN"), qgetenv("KAVETTA_COOKIES")));
     reply->setReadBufferSize(4 << 20);  // the web may be faster than the disk
 
     QFile file(tmpFile);

@@ -61,7 +61,7 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
 
     const QTreeWidgetItem *into = KVGui.tvKavetta->find(parent);
     const bool isMail = into && itemType(into) == Entry::Email;
-    QString lastFolder = QDir::separator();
+    QString lastFolder = LastUsedImportDir;
     const auto finish = qScopeGuard([&] {
         LastUsedImportDir = lastFolder;
         if (ShowProgressBar) KVGui.pbarKavetta->hide();
@@ -80,7 +80,9 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
         const QString path = existingPath(given);
         const QFileInfo file(path);
         const QString name = file.fileName();
-        if (file.isReadable() && !file.isDir()) lastFolder = file.path() + (file.path().endsWith('/') ? "" : "/");
+        const bool isUsers = !file.absoluteFilePath().startsWith(tmpDir());  // not a download on its way
+        if (isUsers && file.isReadable() && !file.isDir())
+            lastFolder = file.path() + (file.path().endsWith('/') ? "" : "/");
         if (isOwnTemporary(name)) return;
         try {
             if (file.isDir())

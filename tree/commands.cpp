@@ -1,4 +1,6 @@
 // The window's commands for the tree, its history, search and tags
+#include <QRegularExpression>
+
 #include "core/kinds.h"
 #include "lang/texts.h"
 #include "mainwindow/completion.h"
@@ -122,6 +124,9 @@ void KavettaM::on_txtSearchFor_returnPressed() {
     if (text.size() > 2) {
         if (text.startsWith("www.", Qt::CaseInsensitive)) return showOnWebPage(*this, QUrl("http://" + text));
         if (text.startsWith("http", Qt::CaseInsensitive)) return showOnWebPage(*this, QUrl(text));
+        static const QRegularExpression device("^(localhost|\\d+(\\.\\d+){3})[:/]\\S*$",
+                                               QRegularExpression::CaseInsensitiveOption);
+        if (device.match(text).hasMatch()) return showOnWebPage(*this, QUrl("http://" + text));
         if (tag > 0) {
             KVGui.txtSearchFor->clear();
             return Navigate::ShowObject(*this, text.mid(text.lastIndexOf("->/:") + 4).toInt());

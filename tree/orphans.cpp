@@ -31,12 +31,6 @@ const struct {
     {Root::Binaries, "Binaries", 99, "_folder.png"},
 };
 
-QString iconFor(int type, const QString &name) {
-    if (type == Entry::Email && name.contains("SENT:")) return "_mail-sent.png";
-    const QString icon = placeOf(type).icon;
-    return icon.isEmpty() ? iconOfFile(name) : icon;
-}
-
 void repairRoots(KavettaM &w) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
     for (const auto &root : roots) {
@@ -86,7 +80,6 @@ QStringList bringBack(KavettaM &w) {
         if (!parent) parent = root ? KVTree::TreeViewNodeSearchByID(w, root) : lost;
         QTreeWidgetItem *item = AddItemToTree(w, parent, DBID, name, type);
         if (!item) continue;
-        if (const QString icon = iconFor(type, name); !icon.isEmpty()) item->setIcon(0, KVTree::icon(icon));
         latest = item;
         found << QString("“%1” in “%2”").arg(name, parent->text(0)).toHtmlEscaped();
     }

@@ -1,7 +1,9 @@
 #include "tree/tree.h"
 
 #include <QBuffer>
+#include <QElapsedTimer>
 #include <QFileDialog>
+#include <QTimer>
 
 #include "core/formats.h"
 #include "core/kinds.h"
@@ -17,6 +19,13 @@
 static const Qt::ItemFlags rootFlags = Qt::ItemIsSelectable | Qt::ItemIsDropEnabled | Qt::ItemIsEnabled;
 static const Qt::ItemFlags objectFlags = rootFlags | Qt::ItemIsDragEnabled;
 
+static QTreeWidgetItem *newItem(ObjectTree &tree, const TreeRow &row) {
+    auto *item = new TreeItem(tree, row.id, row.type, row.name);
+    item->setFlags(row.id <= Root::New ? rootFlags : objectFlags);
+    if (row.icon.isEmpty()) item->setIcon(0, KVTree::icon(iconOf(itemType(item), row.name)));
+    return item;
+}
+
 QTreeWidgetItem *AddItemToTree(KavettaM &w, QTreeWidgetItem *tvParentNode, int DBID, const QString &DisplayName,
                                int EntryType) {
     if (DBID <= 0) return nullptr;
@@ -25,8 +34,7 @@ QTreeWidgetItem *AddItemToTree(KavettaM &w, QTreeWidgetItem *tvParentNode, int D
     if (!tvParentNode) tvParentNode = KVTree::TreeViewNodeSearchByID(w, Root::New);
     if (!tvParentNode) tvParentNode = tree.invisibleRootItem();
     if (w.RecvMailStatTimer.isActive()) w.AddToTreeDelayed << Object{DBID, itemId(tvParentNode), EntryType, name};
-    auto *item = new TreeItem(tree, DBID, EntryType, name);
-    item->setFlags(objectFlags);
+    QTreeWidgetItem *item = newItem(tree, {DBID, EntryType, 0, name, {}});
     tvParentNode->addChild(item);
     return item;
 }
@@ -38,15 +46,9 @@ QTreeWidgetItem *showNew(KavettaM &w, const Object &object, const QString &IconF
     return item;
 }
 
-static QTreeWidgetItem *newItem(KavettaM &w, const TreeRow &row) {
-    auto *item = new TreeItem(*w.KVGui.tvKavetta, row.id, row.type, row.name);
-    item->setFlags(objectFlags);
-    return item;
-}
-
 void showNew(KavettaM &w, const QVector<TreeRow> &rows) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
-    const auto top = KVTree::itemsFor(rows, [&](const TreeRow &row) { return newItem(w, row); });
+    const auto top = KVTree::itemsFor(rows, [&](const TreeRow &row) { return newItem(*w.KVGui.tvKavetta, row); });
     QTreeWidgetItem *parent = KVTree::TreeViewNodeSearchByID(w, Root::New);
     (parent ? parent : tree.invisibleRootItem())->addChildren(top);
     if (!top.isEmpty()) tree.goTo(top.first());
@@ -98,14 +100,7 @@ static void show(KavettaM &w, const QVector<TreeRow> &rows) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
     tree.clear();
     tree.setColumnCount(1);
-    const auto top = KVTree::itemsFor(rows, [&](const TreeRow &row) {
-        auto *item = new TreeItem(tree, row.id, row.type, row.name);
-        if (row.id <= Root::New)
-            item->setFlags(rootFlags);
-        else if (row.level > 0)
-            item->setFlags(objectFlags);
-        return item;
-    });
+    const auto top = KVTree::itemsFor(rows, [&](const TreeRow &row) { return newItem(tree, row); });
     tree.addTopLevelItems(top);  // with all that hangs below them at once, which is much faster
 }
 
@@ -119,16 +114,47 @@ void DB::ReadInTreeWidget(KavettaM &w) {
     w.KVGui.tvKavetta->isChanged = false;
 }
 
-void KVTree::SaveTreeWidget(KavettaM &w) {
-    if (w.RecvMailStatTimer.isActive() || w.TreeReadFrom != w.DBName) return;
+static bool maySave(const KavettaM &w) { return !w.RecvMailStatTimer.isActive() && w.TreeReadFrom == w.DBName; }
+
+static void save(KavettaM &w, Database &db) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
-    tree.collapseAll();
-    Database db(w.DBName);
     w.StoredTree = db.transaction([&] {
-        if (db.hasTable("TreeviewLog")) db.run("delete from TreeviewLog");
-        return tree.isChanged ? writeTree(db, TravelDownRootTree(tree), w.StoredTree) : w.StoredTree;
+        // Only what the tree has taken in: somebody may be about to show what he has just stored.
+        createTable(db, "TreeviewLog");
+        for (const Row &row : db.rows("select rowid, tlType, tlDBID from TreeviewLog")) {
+            const int id = row["tlType"].toInt();
+            if (id > 0 ? tree.find(id) != nullptr : !tree.find(row["tlDBID"].toInt()))
+                db.run("delete from TreeviewLog where rowid = :row", {{"row", row["rowid"]}});
+        }
+        return tree.isChanged ? writeTree(db, KVTree::TravelDownRootTree(tree), w.StoredTree) : w.StoredTree;
     });
     tree.isChanged = false;
+}
+
+void KVTree::SaveTreeWidget(KavettaM &w) {
+    if (!maySave(w)) return;
+    w.KVGui.tvKavetta->collapseAll();
+    Database db(w.DBName);
+    save(w, db);
+    db.run("delete from TreeviewLog");
+}
+
+void KVTree::saveWhileWorking(KavettaM &w) {
+    static constexpr int interval = 2000;
+    auto *timer = new QTimer(&w);
+    QObject::connect(timer, &QTimer::timeout, &w, [&w, timer] {
+        if (!w.DBOpenWentFine || !w.KVGui.tvKavetta->isChanged || !maySave(w)) return;
+        QElapsedTimer needed;
+        needed.start();
+        try {
+            Database db(w.DBName);
+            db.command("pragma busy_timeout = 100");  // nobody waits for what can be done later
+            save(w, db);
+        } catch (const Failure &) {  // saving by hand and quitting tell the reason
+        }
+        timer->start(qMax(interval, 50 * int(needed.elapsed())));  // a huge tree isn't noticed either
+    });
+    timer->start(interval);
 }
 
 // An object may have a new name since the journal noted it: an appointment was moved, a mail has been sent.
@@ -202,7 +228,7 @@ void KVTree::ReloadAfterMailRun(KavettaM &w) {
         }
         above << row.id;
     }
-    const auto items = itemsFor(received, [&](const TreeRow &row) { return newItem(w, row); });
+    const auto items = itemsFor(received, [&](const TreeRow &row) { return newItem(tree, row); });
     for (int i = 0; i < items.size(); ++i) {
         QTreeWidgetItem *parent = tree.find(parents[i]);
         if (!parent) parent = tree.find(itemType(items[i]) == Entry::Email ? Root::Contacts : Root::New);

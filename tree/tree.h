@@ -30,6 +30,7 @@ namespace KVTree {
 
 // Storage. Nothing is saved while mails are received, nor into a file that the tree was not read from.
 void SaveTreeWidget(KavettaM &w);
+void saveWhileWorking(KavettaM &w);    // from now on, soon after each change
 void CheckTreeviewLog(KavettaM &w);    // after a crash: what was added and deleted since the last save
 void ReloadAfterMailRun(KavettaM &w);  // adds what the mail program has hung into the stored tree
 

@@ -3,6 +3,7 @@
 #include <QBuffer>
 #include <QDrag>
 #include <QDropEvent>
+#include <QStyledItemDelegate>
 
 #include "core/pictures.h"
 
@@ -83,7 +84,19 @@ QVector<TreeRow> KVTree::TravelDownRootTree(const QTreeWidget &tree) {
     return rows;
 }
 
+// What nobody named can still be seen and clicked.
+class NamesAll : public QStyledItemDelegate {
+    using QStyledItemDelegate::QStyledItemDelegate;
+    void initStyleOption(QStyleOptionViewItem *option, const QModelIndex &index) const override {
+        QStyledItemDelegate::initStyleOption(option, index);
+        if (!option->text.isEmpty()) return;
+        option->text = "Untitled";
+        option->features |= QStyleOptionViewItem::HasDisplay;
+    }
+};
+
 ObjectTree::ObjectTree(QWidget *parent) : QTreeWidget(parent) {
+    setItemDelegate(new NamesAll(this));
     const auto change = [this] { isChanged = true; };
     connect(model(), &QAbstractItemModel::dataChanged, this, change);
     connect(model(), &QAbstractItemModel::rowsInserted, this, change);
