@@ -25,9 +25,11 @@ static void tellMissingPictures(KavettaM &w, const QString &from, const QTextDoc
 bool pasteText(KavettaM &w, QTextEdit *editor, const QMimeData *copied) {
     if (!copied->urls().value(0).toLocalFile().isEmpty()) return false;  // a file manager adds the address as text
     if (copied->hasHtml()) {
-        if (harmless(copied->html()).isEmpty()) return false;
-        const QString html = withOwnPictures(w, Edit::GetActiveEditor(w).DBID, copied->html());
-        const QTextDocumentFragment text = harmless(html);
+        const QString whole = copied->html();
+        QTextDocumentFragment text = harmless(whole);
+        if (text.isEmpty()) return false;
+        const QString html = withOwnPictures(w, Edit::GetActiveEditor(w).DBID, whole);
+        if (html != whole) text = harmless(html);
         Image::InsertAsResource(w, ScanForCIDs(html), editor->document());
         QTextCursor caret = editor->textCursor();
         caret.insertFragment(text);

@@ -94,9 +94,9 @@ void KavettaM::on_btnReplaceAll_clicked(bool) {
         int shift = 0;
         for (int at = old.indexOf(text, qMax(0, from - start), Qt::CaseInsensitive); at >= 0;
              at = old.indexOf(text, at + text.size(), Qt::CaseInsensitive)) {
+            if (old.midRef(at, text.size()) != text) continue;
             cursor.setPosition(start + at + shift);
             cursor.setPosition(start + at + shift + text.size(), QTextCursor::KeepAnchor);
-            if (old.midRef(at, text.size()) != text) continue;
             cursor.insertText(with);
             shift += with.size() - text.size();
             ++count;

@@ -248,8 +248,8 @@ bool StyleMngr::endHeading(KavettaM &w, QTextEdit &editor) {
     const QTextCharFormat heading = editor.currentCharFormat();
     const QTextCharFormat style = lettersOf(styles, styleOf(styles, heading));
     QTextBlockFormat paragraph = caret.blockFormat();
-    if (paragraph.headingLevel() == 0 && style.fontPointSize() <= editor.document()->defaultFont().pointSizeF())
-        return false;
+    const bool isLarge = style.fontPointSize() > editor.document()->defaultFont().pointSizeF();
+    if (paragraph.headingLevel() == 0 && !(isLarge && style.font().bold())) return false;
 
     for (const int property : {QTextFormat::HeadingLevel, QTextFormat::BlockAlignment, QTextFormat::PageBreakPolicy})
         paragraph.clearProperty(property);

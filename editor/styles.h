@@ -17,7 +17,7 @@ void GetStyle(KavettaM &w);                            // shows the chosen style
 void SetStyle(KavettaM &w);                            // gives it to the text in the active editor
 void showStyle(KavettaM &w, const QTextEdit &editor);  // that of the text at the caret
 
-// Begins a paragraph of plain text if the caret stands at the end of a heading, which is what has larger letters.
+// Begins a paragraph of plain text if the caret stands at the end of a heading: larger than text, and bold.
 bool endHeading(KavettaM &w, QTextEdit &editor);
 
 }  // namespace StyleMngr
