@@ -272,6 +272,11 @@ void Objects::linksLeadToObjects() {
     emit gui().txtDF->anchorClicked(QUrl("about:blank"));
     QCOMPARE(gui().tabMainR->currentWidget(), gui().tabInternet);
 
+    gui().tabMainR->setCurrentWidget(gui().tabDocs);
+    gui().txtSearchFor->setText("localhost:1/page");  // an address, not words
+    emit gui().txtSearchFor->returnPressed();
+    QCOMPARE(gui().tabMainR->currentWidget(), gui().tabInternet);
+
     gui().txtSearchFor->setText("target");
     emit gui().txtSearchFor->returnPressed();
     for (int row : {0, 1}) {  // a heading, which leads nowhere, and the object

@@ -11,6 +11,7 @@ public:
 
 protected:
     void resizeEvent(QResizeEvent *event) override {
+        tabBar()->ensurePolished();  // the style sheet tells how wide a tab is
         if (!fit(8, 1))
             for (qreal points = 8; !fit(points, 2) && points > 5.5;) points -= 0.5;
         QTabWidget::resizeEvent(event);

@@ -1,6 +1,8 @@
 #include "mainwindow/layout/layout.h"
 
+#include <QCoreApplication>
 #include <QEvent>
+#include <QStyle>
 #include <QTabBar>
 #include <QTextCharFormat>
 
@@ -21,6 +23,15 @@ void Ui_Kavetta::setupUi(QMainWindow *window) {
     window->addActions(window->findChildren<QAction *>(QString(), Qt::FindDirectChildrenOnly));
     tvKavetta->expandAll();  // tells how to open a database
     splitrKV->setSizes({384, 900});
+
+    // Their tabs were given their looks before the panes had the names that the style sheet goes by.
+    for (const QTabWidget *pane : std::initializer_list<QTabWidget *>{tabMainL, tabMainR}) {
+        QTabBar *tabs = pane->tabBar();
+        tabs->style()->unpolish(tabs);
+        tabs->style()->polish(tabs);
+        QEvent change(QEvent::StyleChange);
+        QCoreApplication::sendEvent(tabs, &change);
+    }
 
     // The buttons at the side take the place of the right pane's tabs.
     tabMainR->tabBar()->hide();
