@@ -85,3 +85,13 @@ QString Mail::StripHTMLBody(const QString &HTMLBody) {
     }
     return html + HTMLBody.midRef(copied);
 }
+
+QString Mail::withoutFlood(const QString &HTMLBody) {
+    constexpr int most = 2'000'000, shown = 50'000;
+    if (HTMLBody.size() <= most) return HTMLBody;
+    static const QRegularExpression picture("[\"']data:image/[^\"']*+");  // these are no letters to lay out
+    qint64 letters = HTMLBody.size();
+    for (auto pictures = picture.globalMatch(HTMLBody); pictures.hasNext();)
+        letters -= pictures.next().capturedLength();
+    return letters <= most ? HTMLBody : HTMLBody.left(shown) + "<p>...</p>";
+}

@@ -22,4 +22,7 @@ QString SetImagesForEmail(const QString &HTMLBody);  // with that name in place 
 bool hasTooManyTables(const QString &HTMLBody);
 QString StripHTMLBody(const QString &HTMLBody);
 
+// An encrypted mail of a few letters can unfold to more than a page shows in reasonable time: then only how it begins.
+QString withoutFlood(const QString &HTMLBody);
+
 }  // namespace Mail

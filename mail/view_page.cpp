@@ -72,9 +72,9 @@ void empty(const Ui_Kavetta &gui) {
 
 // The stored page in plain form; none when it can't be decrypted.
 std::optional<QString> readPage(KavettaM &w, const MailRecord &mail, Decrypt::OnFailure onFailure) {
-    const auto page = Decrypt::DecryptText(w, mail.moID, mail.moHTMLBody.toUtf8(), onFailure);
-    if (!page || !Decrypt::holdsPGPMessage(*page)) return page;
-    return Decrypt::DecryptPGPMessage(w, mail.moID, *page, onFailure);
+    auto page = Decrypt::DecryptText(w, mail.moID, mail.moHTMLBody.toUtf8(), onFailure);
+    if (page && Decrypt::holdsPGPMessage(*page)) page = Decrypt::DecryptPGPMessage(w, mail.moID, *page, onFailure);
+    return page && mail.isReceived() ? Mail::withoutFlood(*page) : page;
 }
 
 // A stranger's mail may name any picture of the user's. It shows those that came with it.

@@ -21,7 +21,8 @@
 
 // Gives what came and is a picture, by address. The window waits for it, a minute at most.
 static QHash<QString, QByteArray> fetch(KavettaM &w, const QStringList &addresses) {
-    const int largest = 20 * 1024 * 1024;
+    const qint64 largest = 20 * 1024 * 1024, mostOfAll = 10 * largest;
+    qint64 arrived = 0;
     QNetworkAccessManager network;
     network.setTransferTimeout(15000);
     network.setRedirectPolicy(QNetworkRequest::NoLessSafeRedirectPolicy);
@@ -34,11 +35,12 @@ static QHash<QString, QByteArray> fetch(KavettaM &w, const QStringList &addresse
     progress->show();
     for (const QString &address : addresses) {
         QNetworkReply *reply = network.get(QNetworkRequest(QUrl(address)));
-        QObject::connect(reply, &QNetworkReply::downloadProgress, reply, [reply](qint64 received) {
-            if (received > largest) reply->abort();
+        QObject::connect(reply, &QNetworkReply::downloadProgress, reply, [&, reply](qint64 received) {
+            if (received > qMin(largest, mostOfAll - arrived)) reply->abort();
         });
         QObject::connect(reply, &QNetworkReply::finished, &loop, [&, reply, address] {
             const QByteArray data = reply->error() == QNetworkReply::NoError ? reply->readAll() : QByteArray();
+            arrived += data.size();
             if (!decodePicture(data).isNull()) pictures[address] = data;
             progress->setValue(addresses.size() - --missing);
             if (missing == 0) loop.quit();

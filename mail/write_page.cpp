@@ -102,6 +102,7 @@ std::optional<Text> readText(KavettaM &w, const MailRecord &mail) {
     if (!decrypted) return {};
     text.html = *decrypted;
     if (Decrypt::holdsPGPMessage(text.html)) text.html = Decrypt::DecryptPGPMessage(w, mail.moID, text.html);
+    if (mail.isReceived()) text.html = Mail::withoutFlood(text.html);
     return text;
 }
 

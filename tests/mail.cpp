@@ -31,6 +31,7 @@ private slots:
     void aLetterKeepsItsAccount();
     void aSecretIsNeverStoredInTheClear();
     void readsWhatASenderHasLocked();
+    void aShortMailUnfoldsToNoFlood();
     void aStrangerSeesNoPictureOfTheUsers();
     void forwardsOnceToWhoIsPicked();
     void knowsPeopleByName();
@@ -250,6 +251,20 @@ void Mails::readsWhatASenderHasLocked() {
     gui().actionEdit->trigger();
     QVERIFY(gui().txtEmailEditor->toPlainText().startsWith("The treasure lies here:"));
     QVERIFY(gui().chkEmailSendEncrypt->isChecked());
+}
+
+void Mails::aShortMailUnfoldsToNoFlood() {
+    start();
+    w().PasswdsOfOthers << "1234";
+    const QByteArray flood = QByteArray("<p>Words</p>").repeated(300'000), photo(3'000'000, 'A');
+    const auto send = [&](const QByteArray &page) {
+        const QString message = GnuPG::encrypt(page, "1234").replace('\n', "<br>");
+        view(receive("ann@example.org", "Map", message, "2024_Mar_07_09:05"));
+        return gui().txtEmailViewer->toPlainText();
+    };
+    const QString shown = send(flood);
+    QVERIFY(shown.startsWith("Words") && shown.size() < 100'000);
+    QVERIFY(send("<img src=\"data:image/png;base64," + photo + "\"><p>The end</p>").endsWith("The end"));
 }
 
 void Mails::aStrangerSeesNoPictureOfTheUsers() {
