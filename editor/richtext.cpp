@@ -30,6 +30,12 @@ QVariant RichText::loadResource(int type, const QUrl &name) {
     return missing;
 }
 
+void setWords(QTextEdit *editor, const QString &text) {
+    editor->clear();  // first, or the look would change for what is chosen there
+    editor->setCurrentCharFormat({});
+    editor->setPlainText(text);
+}
+
 QTextDocumentFragment harmless(const QString &html) {
     RichText page;
     page.setHtml(tamed(html, Pictures::Enclosed));

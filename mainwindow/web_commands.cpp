@@ -31,7 +31,9 @@ static void findRoom(QWebEngineProfile *profile) {
     const auto isWritable = [](const QString &folder) {
         return QDir().mkpath(folder) && QFileInfo(folder).isWritable();
     };
-    if (isWritable(profile->persistentStoragePath()) && isWritable(profile->cachePath())) return;
+    const QString kept = profile->persistentStoragePath();
+    if (isWritable(kept) && isWritable(profile->cachePath()))  // the engine lets everybody read what was visited
+        return void(QFile::setPermissions(kept, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner));
     static const QTemporaryDir folder;
     profile->setPersistentStoragePath(folder.filePath("storage"));
     profile->setCachePath(folder.filePath("cache"));

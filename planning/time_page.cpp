@@ -14,6 +14,7 @@
 #include "core/zone.h"
 #include "editor/edit.h"
 #include "editor/images.h"
+#include "editor/richtext.h"
 #include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mail/addresses.h"
@@ -66,7 +67,7 @@ void takeEndAlong(const Ui_Kavetta &gui) {
 void showBody(KavettaM &w, const QString &body) {
     QTextEdit *editor = w.KVGui.txtTIMEditor;
     editor->clear();
-    if (!body.contains("<html>") && !Qt::mightBeRichText(body)) return editor->setPlainText(body);
+    if (!body.contains("<html>") && !Qt::mightBeRichText(body)) return setWords(editor, body);
     Image::InsertAsResource(w, ScanForCIDs(body), editor->document());
     editor->setHtml(tamed(body));
 }
@@ -198,7 +199,7 @@ void TIM::CreateNewTIM(KavettaM &w) {
     setOpenObject(gui.stabTIMCreateEdit, 0);  // first: if the new one can't be stored, the old one isn't an empty page
     gui.txtTIMEditor->clear();
     gui.txtTIMEditor->setAcceptRichText(true);
-    gui.txtTIMEditor->setPlainText(name);
+    setWords(gui.txtTIMEditor, name);
     Edit::EnforceFontSettings(w, gui.txtTIMEditor);
     enter(gui.dteTIMCurrentDateTime, QDateTime(day, now.time()));
     TimeItem item;

@@ -8,6 +8,7 @@
 
 #include "editor/clipboard_commands.h"
 #include "editor/dont_forget.h"
+#include "editor/edit.h"
 #include "editor/format_commands.h"
 #include "editor/richtext.h"
 #include "lang/texts.h"
@@ -300,7 +301,10 @@ KavettaM::KavettaM() {
     for (QLineEdit *password : {KVGui.txtPasswdPrivate, KVGui.txtPasswdPublic}) letShow(password);
     prepareWebViews(KVGui);
     setTexts(*this);
-    for (auto *editor : findChildren<QTextEdit *>()) editor->setDocument(new RichText(editor));
+    for (auto *editor : findChildren<QTextEdit *>()) {
+        editor->setDocument(new RichText(editor));
+        Edit::tellLinks(editor);
+    }
     setWindowIcon(QIcon("./images/ui/Kavetta.png"));
     ScreenHeight = QApplication::desktop()->height();
 
