@@ -1,5 +1,6 @@
 #include "editor/richtext.h"
 
+#include <QTextBlock>
 #include <QTextEdit>
 
 #include "core/html.h"
@@ -30,8 +31,25 @@ QVariant RichText::loadResource(int type, const QUrl &name) {
     return missing;
 }
 
+// Qt shows a heading in the size of its tag, whatever size it has, until the page is stored and opened again.
+static void useOwnSizes(QTextDocument &page) {
+    for (QTextBlock block = page.begin(); block.isValid(); block = block.next())
+        for (auto i = block.begin(); !i.atEnd(); ++i) {
+            QTextCharFormat format = i.fragment().charFormat();
+            if (!format.hasProperty(QTextFormat::FontPointSize) && !format.hasProperty(QTextFormat::FontPixelSize))
+                continue;
+            if (!format.hasProperty(QTextFormat::FontSizeAdjustment)) continue;
+            format.clearProperty(QTextFormat::FontSizeAdjustment);
+            QTextCursor words(&page);
+            words.setPosition(i.fragment().position());
+            words.setPosition(i.fragment().position() + i.fragment().length(), QTextCursor::KeepAnchor);
+            words.setCharFormat(format);
+        }
+}
+
 QTextDocumentFragment harmless(const QString &html) {
     RichText page;
     page.setHtml(tamed(html, Pictures::Enclosed));
+    useOwnSizes(page);
     return QTextDocumentFragment(&page);
 }
