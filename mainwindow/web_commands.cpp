@@ -46,6 +46,8 @@ void prepareWebViews(const Ui_Kavetta &gui) {
         view->setPage(new WebPage(view));
         gui.stabWeb->setTabIcon(tab, QIcon("images/treeview/_web.png"));
         nameTab(gui, tab);
+        QObject::connect(view, &QWebEngineView::loadStarted, gui.stabWeb,
+                         [tabs = gui.stabWeb, tab] { tabs->setTabText(tab, GetMsgText(3711)); });
     }
 }
 

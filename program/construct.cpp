@@ -24,6 +24,7 @@
 #include "planning/date_typing.h"
 #include "planning/time_page.h"
 #include "program/context_menus.h"
+#include "program/unsaved_text.h"
 #include "tree/tree.h"
 
 namespace {
@@ -364,6 +365,7 @@ KavettaM::KavettaM() {
     connectTimers(*this);
     DFMngr::saveWhileWriting(*this);
     KVTree::saveWhileWorking(*this);
+    storeUnsavedText(*this);
     connectFormatTools(*this);
     Mail::connectPages(*this);
     TIM::connectPage(*this);
