@@ -72,12 +72,15 @@ bool passwordMatches(const QString &typed, const QString &verifier) {
     if (fields.size() == 5 && fields[1] == "pbkdf2-sha256" && fields[2].startsWith("i=")) {
         const QByteArray salt = QByteArray::fromBase64(fields[3].toLatin1());
         const QByteArray key = QByteArray::fromBase64(fields[4].toLatin1());
-        return !key.isEmpty() && deriveKey(typed, salt, fields[2].mid(2).toInt(), key.size()) == key;
+        const int rounds = fields[2].mid(2).toInt();
+        const int most = 5'000'000;  // a stranger's database could ask for a year's work
+        return rounds <= most && key.size() == 32 && deriveKey(typed, salt, rounds, key.size()) == key;
     }
     // Databases from before hold a plain digest.
     return QCryptographicHash::hash(typed.toUtf8(), QCryptographicHash::Sha256).toHex() == verifier;
 }
 
+// The server and the password behind it; empty when another computer has sealed it.
 static QString openSeal(const QString &seal) {
     const QByteArray sealed = QByteArray::fromBase64(seal.toLatin1()), key = readKey();
     const int plainSize = sealed.size() - int(crypto_secretbox_NONCEBYTES + crypto_secretbox_MACBYTES);
@@ -90,27 +93,30 @@ static QString openSeal(const QString &seal) {
     return failed ? QString() : QString::fromUtf8(plain);
 }
 
+static QString inFront(const QString &server) { return server.trimmed().toLower() + '\n'; }
+
 static QStringList sealsIn(const QString &stored) {
     return stored.startsWith(SealedMark) ? stored.split(SealedMark, Qt::SkipEmptyParts) : QStringList();
 }
 
-QString sealPassword(const QString &password, const QString &stored) {
+QString sealPassword(const QString &password, const QString &server, const QString &stored) {
     QString seals;
     for (const QString &seal : sealsIn(stored))
         if (openSeal(seal).isEmpty()) seals += SealedMark + seal;
     if (password.isEmpty()) return seals;
     const QByteArray key = keyForWriting();
-    const QByteArray plain = password.toUtf8(), nonce = randomBytes(crypto_secretbox_NONCEBYTES);
+    const QByteArray plain = (inFront(server) + password).toUtf8(), nonce = randomBytes(crypto_secretbox_NONCEBYTES);
     QByteArray box(crypto_secretbox_MACBYTES + plain.size(), '\0');
     crypto_secretbox_easy(reinterpret_cast<unsigned char *>(box.data()), data(plain), plain.size(), data(nonce),
                           data(key));
     return seals + SealedMark + QString::fromLatin1((nonce + box).toBase64());
 }
 
-QString openPassword(const QString &stored) {
+QString openPassword(const QString &stored, const QString &server) {
     if (!stored.startsWith(SealedMark)) return stored;
     for (const QString &seal : sealsIn(stored))
-        if (const QString password = openSeal(seal); !password.isEmpty()) return password;
+        if (const QString opened = openSeal(seal), begins = inFront(server); opened.startsWith(begins))
+            return opened.mid(begins.size());
     return QString();
 }
 

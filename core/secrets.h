@@ -18,8 +18,11 @@ bool passwordMatches(const QString &typed, const QString &verifier);
 // the database. A database that several computers use holds a seal for each of them: what can't be opened with the key
 // of this one is an empty text, so the password counts as missing, and sealing one again leaves the others' alone.
 // Databases from before hold plain text, which is given as it is.
-QString sealPassword(const QString &password, const QString &stored = {});
-QString openPassword(const QString &stored);
+//
+// A seal opens for its own server only: whoever can write to a copy of the database could name another one there, and
+// the next "Receive" would bring him the password.
+QString sealPassword(const QString &password, const QString &server, const QString &stored = {});
+QString openPassword(const QString &stored, const QString &server);
 
 // With the same key, which is made when there is none. Nobody else can tell what a text gives.
 QString keyedHash(const QString &text);

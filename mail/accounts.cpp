@@ -16,9 +16,9 @@ std::optional<Account> read(Database &db, const QString &condition, const QVaria
         {{"key", key}});
     if (row.isEmpty()) return {};
     const auto server = [&](const QString &protocol) {
-        return MailServer{row["ma" + protocol + "Server"].toString(), row["ma" + protocol + "Port"].toInt(),
-                          row["ma" + protocol + "LoginName"].toString(),
-                          openPassword(row["ma" + protocol + "Password"].toString())};
+        const QString name = row["ma" + protocol + "Server"].toString();
+        return MailServer{name, row["ma" + protocol + "Port"].toInt(), row["ma" + protocol + "LoginName"].toString(),
+                          openPassword(row["ma" + protocol + "Password"].toString(), name)};
     };
     Account account{row["maID"].toInt(),
                     row["maNickName"].toString(),
@@ -73,7 +73,7 @@ bool saveAccount(Database &db, const Account &account) {
                    << std::pair(column + "LoginName", server.login);
             const QVariant stored =
                 db.value("select " + column + "Password from MailAccounts where maID = :id", {{"id", account.id}});
-            values << std::pair(column + "Password", sealPassword(server.password, stored.toString()));
+            values << std::pair(column + "Password", sealPassword(server.password, server.name, stored.toString()));
         };
         addServer("SMTP", account.smtp);
         addServer("POP3", account.pop3);

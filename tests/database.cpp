@@ -257,20 +257,23 @@ private slots:
         QVERIFY(verifier != passwordVerifier("sesame "));
         const QString digest = "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad";
         QVERIFY(passwordMatches("abc", digest) && !passwordMatches("abd", digest));
+        QVERIFY(!passwordMatches("abc", "$pbkdf2-sha256$i=2000000000$" + verifier.section('$', 3)));  // takes an hour
     }
 
     void serverPasswords() {
         qputenv("XDG_CONFIG_HOME", folder.filePath("config").toLocal8Bit());
-        const QString sealed = sealPassword("s3cret\u00e4");
+        const QString sealed = sealPassword("s3cret\u00e4", "mail.x.org");
         QVERIFY(!sealed.contains("s3cret"));
-        QCOMPARE(openPassword(sealed), QString("s3cret\u00e4"));
-        QCOMPARE(openPassword("plain from before"), QString("plain from before"));
+        QCOMPARE(openPassword(sealed, "Mail.x.org "), QString("s3cret\u00e4"));
+        for (const char *other : {"", "mail.thief.org", "mail.x.org.thief.org"})
+            QCOMPARE(openPassword(sealed, other), "");
+        QCOMPARE(openPassword("plain from before", "mail.x.org"), QString("plain from before"));
         const QFile::Permissions others = QFile::ReadGroup | QFile::ReadOther;
         QVERIFY(!(QFile::permissions(folder.filePath("config/Kavetta/server-passwords.key")) & others));
         qputenv("XDG_CONFIG_HOME", folder.filePath("another computer").toLocal8Bit());
-        QCOMPARE(openPassword(sealed), QString());
-        sealPassword("other");
-        QCOMPARE(openPassword(sealed), QString());
+        QCOMPARE(openPassword(sealed, "mail.x.org"), QString());
+        sealPassword("other", "mail.x.org");
+        QCOMPARE(openPassword(sealed, "mail.x.org"), QString());
     }
 };
 

@@ -194,6 +194,10 @@ private slots:
         const QString stored = db.value("select maSMTPPassword || maIMAPPassword from MailAccounts").toString();
         QVERIFY(!stored.contains("s3cret") && !stored.contains("t0psecret"));
 
+        db.run("update MailAccounts set maSMTPServer = 'smtp.thief.org' where maID = :id", {{"id", id}});
+        QCOMPARE(readAccount(db, id)->smtp.password, "");  // he shan't get it
+        db.run("update MailAccounts set maSMTPServer = 'smtp.x.org' where maID = :id", {{"id", id}});
+
         // On another computer they can't be read. It keeps its own, and leaves the others to the first one.
         qputenv("XDG_CONFIG_HOME", QFile::encodeName(folder.filePath("other")));
         auto elsewhere = readAccount(db, id);
