@@ -139,17 +139,26 @@ QByteArray wordsOfHtml(const QByteArray &html) {
 
 // The longest piece of plain letters. Others have more than one form, so they are compared later.
 QByteArray plainPiece(const QString &target) {
-    static const QRegularExpression others("[^\\x20-\\x7e]");
+    static const QRegularExpression others("[^\\x20-\\x7e]|ss", QRegularExpression::CaseInsensitiveOption);
     QString longest;
     for (const QString &piece : target.split(others))
         if (piece.size() > longest.size()) longest = piece;
     return smallLetters(longest.toLatin1());
 }
 
+// Without the differences that isWordIn overlooks, but for the capitals
+QString plainSpelling(const QString &text) {
+    return text.normalized(QString::NormalizationForm_C).replace(QChar(0xdf), "ss").replace(QChar(0x1e9e), "ss");
+}
+
 }  // namespace
 
+bool isWordIn(const QString &text, const QString &words) {
+    return plainSpelling(text).contains(plainSpelling(words), Qt::CaseInsensitive);
+}
+
 ReadableText::ReadableText(const QString &target)
-    : target(target.simplified()),
+    : target(plainSpelling(target.simplified())),
       letters(plainPiece(this->target)),
       areAll(letters.pattern().size() == this->target.size()) {}
 
@@ -164,5 +173,5 @@ bool ReadableText::isIn(const QByteArray &stored, Form form) const {
         text = words.take();
     }
     if (letters.indexIn(text) < 0) return false;
-    return areAll || QString::fromUtf8(text).contains(target, Qt::CaseInsensitive);
+    return areAll || isWordIn(QString::fromUtf8(text), target);
 }

@@ -3,6 +3,10 @@
 #include <QByteArrayMatcher>
 #include <QString>
 
+// Whether a person finds the words in the text: with any capitals, with "ss" for "ß", and with an accent that stands as
+// a sign of its own, as in the file names of some systems.
+bool isWordIn(const QString &text, const QString &words);
+
 // Looks for a text in what a person reads of a stored value: without markup, whatever the capitals and the breaks of
 // lines. Where a link leads counts as read. Made for gigabytes: one pass over the stored bytes.
 class ReadableText {
@@ -13,6 +17,6 @@ public:
 
 private:
     const QString target;
-    const QByteArrayMatcher letters;  // the longest piece of it that every capital and small letter has in one form
+    const QByteArrayMatcher letters;  // the longest piece of it that has one form only
     const bool areAll;
 };

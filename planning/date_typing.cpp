@@ -24,31 +24,41 @@ int monthCalled(const QString &name) {
     return 0;
 }
 
-// A date, with as much of a time as there is. The rest stays as it was.
+// A date, with as much of a time as there is, or a time alone. The rest stays as it was.
 std::optional<WholeDate> readDate(const QString &text, QDateTime moment) {
-    static const QString time = "(?<hour>\\d{1,2})(?:[: ]*(?<minute>\\d{1,2})(?::\\d{0,2})?)?)?[-_T:, ]*$";
-    static const QRegularExpression yearFirst(
-        "^\\s*(?<year>\\d{4})[-_/. ]*(?<month>\\d\\d|(?<=[-_/. ])\\d(?=[-_/. ])|\\p{L}{3})\\p{L}*"
-        "[-_/. ]*(?<day>\\d{1,2})(?:[-_T:, ]*" +
-        time);
-    static const QRegularExpression dayFirst(  // with dots: between slashes, the first number may be the month
-        "^\\s*(?<day>\\d{1,2})\\. *(?<month>\\d{1,2}(?=\\.)|\\p{L}{3})\\p{L}*\\.? *"
-        "(?<year>\\d{2,4})(?:[-_T:, ]+" +
-        time);
-    QRegularExpressionMatch parts = yearFirst.match(text);
-    if (!parts.hasMatch()) parts = dayFirst.match(text);
-    const auto number = [&](const char *part) { return parts.captured(part).toInt(); };
-    const QString year = parts.captured("year");
-    const QDate date(year.size() == 4 ? year.toInt() : 2000 + year.left(2).toInt(),
-                     number("month") ? number("month") : monthCalled(parts.captured("month")), number("day"));
-    if (!parts.hasMatch() || !date.isValid()) return {};
-    moment.setDate(date);
-    if (parts.captured("hour").isEmpty()) return WholeDate{moment, QDateTimeEdit::DaySection};
-    const QTime clock(number("hour"), number("minute"));
-    if (!clock.isValid()) return {};
-    moment.setTime(clock);
-    return WholeDate{moment,
-                     parts.captured("minute").isEmpty() ? QDateTimeEdit::HourSection : QDateTimeEdit::MinuteSection};
+    static const QString time =
+        "[-_T:, ]*(?:(?<hour>\\d{1,2})(?:[:. ]*(?<minute>\\d{1,2})(?::\\d{0,2})?)?(?: *u?h?r?)?)?[-_T:., ]*$";
+    static const QString dayAndMonth =  // with dots: between slashes, the first number may be the month
+        "^\\s*(?<day>\\d{1,2})\\. *(?<month>\\d{1,2}(?![\\d\\p{L}])|\\p{L}{3})\\p{L}*+\\.?+ *+";
+    static const auto way = [](const QString &pattern) {
+        return QRegularExpression(pattern + time, QRegularExpression::CaseInsensitiveOption);
+    };
+    static const QRegularExpression ways[] = {
+        way("^\\s*(?<year>\\d{4})[-_/. ]*(?<month>\\d\\d|(?<=[-_/. ])\\d(?=[-_/. ])|\\p{L}{3})\\p{L}*"
+            "[-_/. ]*(?<day>\\d{1,2})"),
+        way(dayAndMonth + "(?!(?<=\\.)\\d|\\d{3})"),  // "24.12. 14" means the hour, "24.12.14" the year
+        way(dayAndMonth + "(?<year>\\d{1,4}+)"), way("^\\s*(?=\\d{1,2}(?::\\d|\\.\\d\\d| *u))")};
+    for (const QRegularExpression &way : ways) {
+        const QRegularExpressionMatch parts = way.match(text);
+        if (!parts.hasMatch()) continue;
+        const auto number = [&](const char *part) { return parts.captured(part).toInt(); };
+        const QString year = parts.captured("year"), month = parts.captured("month");
+        QDate date = moment.date();
+        if (!month.isEmpty())
+            date = QDate(year.isEmpty()     ? date.year()
+                         : year.size() == 4 ? year.toInt()
+                                            : 2000 + year.left(2).toInt(),
+                         month.toInt() ? month.toInt() : monthCalled(month), number("day"));
+        const bool hasHour = !parts.captured("hour").isEmpty();
+        const QTime clock = hasHour ? QTime(number("hour"), number("minute")) : moment.time();
+        if (!date.isValid() || !clock.isValid()) continue;
+        moment.setDate(date);
+        moment.setTime(clock);
+        return WholeDate{moment, !hasHour                             ? QDateTimeEdit::DaySection
+                                 : parts.captured("minute").isEmpty() ? QDateTimeEdit::HourSection
+                                                                      : QDateTimeEdit::MinuteSection};
+    }
+    return {};
 }
 
 class Typing : public QObject {
@@ -108,7 +118,7 @@ private:
             if (line->selectedText() == line->text()) field->setSelectedSection(QDateTimeEdit::YearSection);
         }
         typed += text;
-        if (!text[0].isLetterOrNumber()) {
+        if (!text[0].isLetterOrNumber() && !(text == "." && readDate(typed, before))) {
             // Behind a complete part the field has gone on by itself, and this sign doesn't go further.
             const bool wentOn = section >= 0 && field->currentSectionIndex() != section;
             section = -1;

@@ -3,6 +3,6 @@
 class QDateTimeEdit;
 
 // Lets a person type or paste a whole date into the field, whichever part of it is selected: "2027_Jan_02_17:00",
-// "2027-01-02 17:00", "2.1.2027 17:00". By itself, the field goes on after a complete part, and once more at the sign
-// that follows.
+// "2027-01-02 17:00", "2.1.2027 17:00", "2.1.", "17.30 Uhr". By itself, the field goes on after a complete part, and
+// once more at the sign that follows.
 void takeWholeDates(QDateTimeEdit *field);

@@ -234,7 +234,8 @@ void DB::CreateDB(KavettaM &w) {
     if (folder.isEmpty()) return;
     const auto typed = prompt(w, GetMsgText(3141));
     if (!typed) return;
-    const QString name = FileSanatize(*typed);
+    QString name = FileSanatize(*typed);
+    if (!name.isEmpty() && !name.endsWith(".db", Qt::CaseInsensitive)) name += ".db";  // or it can't be chosen later
     const QString target = QDir(folder).filePath(QString(name).remove("_empty_"));
     if (QFileInfo::exists(target)) return message(w, 3146);
     if (name.contains("_empty_")) {

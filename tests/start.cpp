@@ -28,6 +28,17 @@ private slots:
         QVERIFY(w().DBOpenWentFine);
     }
 
+    void aNewDatabaseCanBeChosenLater() {
+        start();
+        const QTemporaryDir folder;
+        {
+            DialogAnswers answers({folder.path(), "Müllers Büro"});
+            gui().actionCreateDB->trigger();
+        }
+        QCOMPARE(w().DBName, folder.filePath("Müllers Büro.db"));
+        QVERIFY(w().DBOpenWentFine);
+    }
+
     void staysInOneWindow() {
         start();
         quit();

@@ -345,6 +345,9 @@ private slots:
         row("<a href=\"https://example.org/tea\">here</a>", "example.org/tea", true);
         row("Gr&uuml;ne &#196;pfel", "GRÜNE äpfel", true);
         row("Привет, мир", "привет", true);
+        row("Hauptstra&szlig;e 7", "HAUPTSTRASSE", true);
+        row("Strasse", "straße", true);
+        row("Mu\u0308ller", "Müller", true);  // in two signs, as some systems write it
         row("1 < 2 & 3", "2 & 3", true);
         row("<!-- <b> secret --> shown", "secret", false);
         row("cut <a href=\"", "cut", true);

@@ -2,6 +2,7 @@
 #include <QRegularExpression>
 
 #include "core/kinds.h"
+#include "core/readable_text.h"
 #include "lang/texts.h"
 #include "mainwindow/completion.h"
 #include "mainwindow/kavettam.h"
@@ -142,6 +143,5 @@ void KavettaM::on_txtSearchFor_returnPressed() {
 void KavettaM::on_txtSearchResults_returnPressed() {
     QListWidget &results = *KVGui.lstSearchFor;
     for (int row = results.currentRow() + 1; row < results.count(); ++row)
-        if (results.item(row)->text().contains(KVGui.txtSearchResults->text(), Qt::CaseInsensitive))
-            return results.setCurrentRow(row);
+        if (isWordIn(results.item(row)->text(), KVGui.txtSearchResults->text())) return results.setCurrentRow(row);
 }

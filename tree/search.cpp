@@ -157,8 +157,7 @@ void tellEnd(KavettaM &w, bool inTree) {
 void searchInTree(KavettaM &w, const QString &target) {
     addHeading(w, 2999);
     for (const QTreeWidgetItem *item : w.KVGui.tvKavetta->items())
-        if (item->text(0).contains(target, Qt::CaseInsensitive))
-            addResult(w, "    " + item->text(0), itemId(item), itemType(item));
+        if (isWordIn(item->text(0), target)) addResult(w, "    " + item->text(0), itemId(item), itemType(item));
     tellEnd(w, true);
 }
 

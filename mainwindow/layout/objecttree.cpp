@@ -190,6 +190,8 @@ TreeItem::TreeItem(ObjectTree &tree, int DBID, const QVariant &EntryType, const 
     TreeItem::setData(0, TypeRole, EntryType);
 }
 
+bool TreeItem::operator<(const QTreeWidgetItem &other) const { return text(0).localeAwareCompare(other.text(0)) < 0; }
+
 void TreeItem::setData(int column, int role, const QVariant &value) {
     if (column == 0 && role == IdRole) {
         tree.byId.remove(DBID, this);

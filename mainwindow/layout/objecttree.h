@@ -77,6 +77,7 @@ public:
     TreeItem(ObjectTree &tree, int DBID, const QVariant &EntryType, const QString &DisplayName);
     ~TreeItem() override;
     void setData(int column, int role, const QVariant &value) override;  // the tree follows a new identifier
+    bool operator<(const QTreeWidgetItem &other) const override;         // as a person sorts: apple, Äpfel, Zebra
 
 private:
     friend class ObjectTree;
