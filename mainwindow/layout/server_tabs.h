@@ -12,8 +12,9 @@ protected:
     bool focusNextPrevChild(bool next) override {
         QWidget *from = focusWidget();
         const int page = currentIndex() + (next ? 1 : -1);
-        if (!currentWidget()->isAncestorOf(from) || currentWidget()->isAncestorOf(neighbour(from, next)) ||
-            !widget(page))
+        // Qt also asks when the focus is on a page that is being hidden: then another tab was chosen.
+        if (!from->isVisible() || !currentWidget()->isAncestorOf(from) ||
+            currentWidget()->isAncestorOf(neighbour(from, next)) || !widget(page))
             return QTabWidget::focusNextPrevChild(next);
         setCurrentIndex(page);
         neighbour(from, next)->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
