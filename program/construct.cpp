@@ -9,6 +9,7 @@
 #include "editor/clipboard_commands.h"
 #include "editor/dont_forget.h"
 #include "editor/format_commands.h"
+#include "editor/images.h"
 #include "editor/richtext.h"
 #include "lang/texts.h"
 #include "lang/widget_texts.h"
@@ -363,6 +364,7 @@ KavettaM::KavettaM() {
     connectFormatTools(*this);
     Mail::connectPages(*this);
     TIM::connectPage(*this);
+    Image::connectPage(*this);
     new QShortcut(QKeySequence("Ctrl+Alt+F"), this, SLOT(ToggleFullScreen()));
     new QShortcut(QKeySequence("Ctrl+Alt+S"), this, SLOT(CopyImageFromSelection()));
     // Keys, and clicks beside the handle, move it too.
