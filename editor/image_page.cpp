@@ -96,7 +96,7 @@ public:
 
 private:
     void fit() {
-        if (w.flgRubberBand || w.ImageFits.isNull() || w.ImageFits == w.KVGui.areaImageView->size()) return;
+        if (w.flgRubberBand || w.ImageFits.isEmpty() || w.ImageFits == w.KVGui.areaImageView->size()) return;
         if (const QImage picture = edited(w); !picture.isNull()) showFitted(w, picture);
     }
 

@@ -174,6 +174,11 @@ void Pictures::fitThePage() {
     QCOMPARE(openObject(gui().tabImages), DBID);
     gui().areaImageView->setFixedSize(400, 300);
     QTRY_VERIFY(shown().width() <= 400 && shown().height() <= 303);
+    gui().actionImageZoomIn->trigger();
+    const QSize zoomed = shown();
+    gui().areaImageView->setFixedSize(500, 400);
+    QTest::qWait(300);
+    QCOMPARE(shown(), zoomed);
 }
 
 void Pictures::areStoredAsTurnedAndResized_data() {
