@@ -136,8 +136,8 @@ QString shortened(const QString &value, double most) {
     return isNumber && !(number <= most) ? QString::number(most) + (isPart ? "%" : "") : value;
 }
 
-// Office programs give the width of a table's lines in points. Qt reads it in pixels only, draws three for any other,
-// and loses it when the page is written.
+// Office programs give the width of a table's lines in points, behind their style and color. Qt reads it in pixels only
+// and in front, draws three for any other, and loses it when the page is written.
 QString withLinesInPixels(const QString &style) {
     static const QRegularExpression line(
         "(?:border[a-z-]*\\s*:|\\G(?!^))[^;}]{0,100}?\\K([0-9]{0,4}\\.?[0-9]{1,6})pt\\b",
@@ -151,7 +151,10 @@ QString withLinesInPixels(const QString &style) {
         result += QString::number(points > 0 ? std::max(1, qRound(points * 96 / 72)) : 0) + "px";
         done = match.capturedEnd();
     }
-    return result + style.midRef(done);
+    static const QRegularExpression widthBehind(
+        "\\b(border(?:-top|-right|-bottom|-left)?\\s*:)([^;}]{1,100}?)\\s([0-9.]{1,8}px)\\b",
+        QRegularExpression::CaseInsensitiveOption);
+    return (result + style.midRef(done)).replace(widthBehind, "\\1\\3 \\2");
 }
 
 bool beginsWith(const QString &address, std::initializer_list<const char *> schemes) {

@@ -28,6 +28,7 @@ void KavettaM::on_btnDocEditViewAndTest_clicked(bool) {
     KVGui.tabMainR->setCurrentIndex(tabDocs);
     KVGui.stabDocs->setCurrentWidget(KVGui.stabDocView);
     Doc::GetDocDataForView(*this, DBID, false);
+    KVGui.txtDocViewer->setFocus();  // for its keys; the next button would begin a new document
 }
 
 void KavettaM::on_actionDocViewEdit_triggered(bool) {

@@ -184,9 +184,7 @@ QTextListFormat Edit::listFormat(QTextListFormat::Style style) {
 }
 
 void Edit::leaveLists(QTextCursor cursor) {
-    const int end = cursor.selectionEnd();
-    QTextBlock block = cursor.document()->findBlock(cursor.selectionStart());
-    for (; block.isValid() && block.position() <= end; block = block.next())
+    for (const QTextBlock &block : blocks(cursor))
         if (QTextList *list = block.textList()) list->remove(block);
     QTextBlockFormat atMargin;
     atMargin.setIndent(0);
@@ -196,10 +194,28 @@ void Edit::leaveLists(QTextCursor cursor) {
 QTextCursor Edit::paragraphs(const QTextEdit *editor) {
     QTextCursor cursor = editor->textCursor();
     const int start = cursor.selectionStart(), end = cursor.selectionEnd();
-    if (start == end || cursor.document()->findBlock(end).position() != end) return cursor;
+    if (start == end || cursor.hasComplexSelection() || cursor.document()->findBlock(end).position() != end)
+        return cursor;
     cursor.setPosition(start);
     cursor.setPosition(end - 1, QTextCursor::KeepAnchor);
     return cursor;
+}
+
+QVector<QTextBlock> Edit::blocks(const QTextCursor &paragraphs) {
+    QVector<QTextBlock> all;
+    const auto add = [&](QTextBlock block, int end) {
+        for (; block.isValid() && block.position() <= end; block = block.next()) all << block;
+    };
+    int row, rows, column, columns;
+    paragraphs.selectedTableCells(&row, &rows, &column, &columns);
+    if (row < 0) add(paragraphs.document()->findBlock(paragraphs.selectionStart()), paragraphs.selectionEnd());
+    for (int i = 0; row >= 0 && i < rows * columns; ++i) {
+        const int atRow = row + i / columns, atColumn = column + i % columns;
+        const QTextTableCell cell = paragraphs.currentTable()->cellAt(atRow, atColumn);
+        if (cell.row() == atRow && cell.column() == atColumn)  // a merged one stands at several places
+            add(cell.firstCursorPosition().block(), cell.lastPosition());
+    }
+    return all;
 }
 
 void Edit::InsertAsLink(KavettaM &w) { linkTo(w, w.KVGui.tvKavetta->currentItem()); }

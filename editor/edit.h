@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QTextBlock>
 #include <QTextCursor>
 #include <QTextListFormat>
 
@@ -41,19 +42,22 @@ void ChangePageBackgroundColor(KavettaM &w);
 void insertLine(QTextCursor cursor);
 void keepOffLine(QTextEdit *editor);  // gives what was just written into one a paragraph of its own
 
-// Typing is undone word by word, Enter ends a list and a heading, a link ends with its last letter, and the right mouse
-// button moves the caret.
+// Typing is undone word by word, Enter ends a list and a heading, Tab and Shift+Tab change the level of an item, a link
+// ends with its last letter, and the right mouse button moves the caret. No click moves the page.
 void connectInput(KavettaM &w, QTextEdit *editor);
+void tellLinks(QTextEdit *editor);  // shows where the link under the mouse leads
 
 // Office programs give columns widths that suit their own fonts. Here they get as wide as their words.
 void fitColumns(QTextDocument *document);
 
 QTextListFormat listFormat(QTextListFormat::Style style);
-void leaveLists(QTextCursor cursor);  // the paragraphs that it touches
+void indent(QTextEdit *editor, int direction);  // the chosen paragraphs by one step; items change their level
+void leaveLists(QTextCursor cursor);            // the paragraphs that it touches
 
 // What is selected, for commands that change paragraphs. A triple click selects up to the beginning of the next one,
 // which the user doesn't mean.
 QTextCursor paragraphs(const QTextEdit *editor);
+QVector<QTextBlock> blocks(const QTextCursor &paragraphs);  // one by one; in a table only those of the chosen cells
 
 // The selection, unless it only shows what a search has found
 QTextCursor chosen(const QTextEdit &editor);

@@ -60,33 +60,6 @@ QTextList *listAbove(QTextBlock item, int depth) {
     return nullptr;
 }
 
-void indent(KavettaM &w, int direction) {
-    QTextEdit *editor = Edit::editorAbove(w);
-    if (!editor) return;
-    QTextCursor cursor = Edit::paragraphs(editor);
-    const int end = cursor.selectionEnd();
-    QTextBlockFormat margin;
-    const double moved = cursor.blockFormat().leftMargin() + direction * editor->document()->indentWidth();
-    margin.setLeftMargin(qBound(0.0, moved, 800.0));
-    cursor.beginEditBlock();
-    QTextBlock block = editor->document()->findBlock(cursor.selectionStart());
-    for (; block.isValid() && block.position() <= end; block = block.next()) {
-        QTextCursor paragraph(block);
-        if (!block.textList()) {
-            paragraph.mergeBlockFormat(margin);
-            continue;
-        }
-        QTextListFormat format = block.textList()->format();  // an item begins or joins a list below its own
-        format.setIndent(format.indent() + direction);
-        if (format.indent() < 1 || format.indent() > 20) continue;
-        if (QTextList *list = listAbove(block, format.indent()))
-            list->add(block);
-        else
-            paragraph.createList(format);
-    }
-    cursor.endEditBlock();
-}
-
 void toggleList(KavettaM &w, QTextListFormat::Style style) {
     QTextEdit *editor = Edit::editorAbove(w);
     if (!editor) return;
@@ -97,9 +70,7 @@ void toggleList(KavettaM &w, QTextListFormat::Style style) {
     if (cursor.currentList()) {
         Edit::leaveLists(cursor);
     } else if (above && above->format().style() == style) {  // goes on counting
-        const int end = cursor.selectionEnd();
-        for (QTextBlock block = first; block.isValid() && block.position() <= end; block = block.next())
-            above->add(block);
+        for (const QTextBlock &block : Edit::blocks(cursor)) above->add(block);
     } else {
         cursor.createList(Edit::listFormat(style));
     }
@@ -135,6 +106,30 @@ QColor chooseColor(KavettaM &w, const QString &title, QLabel *swatch) {
 }
 
 }  // namespace
+
+void Edit::indent(QTextEdit *editor, int direction) {
+    if (!editor) return;
+    QTextCursor cursor = paragraphs(editor);
+    QTextBlockFormat margin;
+    const double moved = cursor.blockFormat().leftMargin() + direction * editor->document()->indentWidth();
+    margin.setLeftMargin(qBound(0.0, moved, 800.0));
+    cursor.beginEditBlock();
+    for (const QTextBlock &block : blocks(cursor)) {
+        QTextCursor paragraph(block);
+        if (!block.textList()) {
+            paragraph.mergeBlockFormat(margin);
+            continue;
+        }
+        QTextListFormat format = block.textList()->format();  // an item begins or joins a list below its own
+        format.setIndent(format.indent() + direction);
+        if (format.indent() < 1 || format.indent() > 20) continue;
+        if (QTextList *list = listAbove(block, format.indent()))
+            list->add(block);
+        else
+            paragraph.createList(format);
+    }
+    cursor.endEditBlock();
+}
 
 void connectFormatTools(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
@@ -238,8 +233,8 @@ void KavettaM::on_actionChangePageBackgroundColor_triggered(bool) { Edit::Change
 void KavettaM::on_btnAlignLeft_clicked(bool) { align(*this, Qt::AlignLeft); }
 void KavettaM::on_btnAlignRight_clicked(bool) { align(*this, Qt::AlignRight); }
 void KavettaM::on_btnAlignCenter_clicked(bool) { align(*this, Qt::AlignCenter); }
-void KavettaM::on_btnIndentLess_clicked(bool) { indent(*this, -1); }
-void KavettaM::on_btnIndentMore_clicked(bool) { indent(*this, +1); }
+void KavettaM::on_btnIndentLess_clicked(bool) { Edit::indent(Edit::editorAbove(*this), -1); }
+void KavettaM::on_btnIndentMore_clicked(bool) { Edit::indent(Edit::editorAbove(*this), +1); }
 void KavettaM::on_btnListOrded_clicked(bool) { toggleList(*this, QTextListFormat::ListDecimal); }
 void KavettaM::on_btnListUnorded_clicked(bool) { toggleList(*this, QTextListFormat::ListSquare); }
 

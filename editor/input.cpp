@@ -1,5 +1,6 @@
 #include <QApplication>
 #include <QKeyEvent>
+#include <QScrollBar>
 #include <QTextBlock>
 #include <QTextTable>
 #include <QWebEngineView>
@@ -53,6 +54,16 @@ bool isChosen(const QTextCursor &selection, const QTextCursor &place) {
            cell.column() < column + columns;
 }
 
+// Tab at the beginning of an item, or with several chosen, puts it below the one above, Shift+Tab takes it back. In a
+// table both lead from cell to cell.
+int levelStep(const QKeyEvent &key, const QTextCursor &caret) {
+    if (!caret.currentList() || caret.currentTable()) return 0;
+    if (key.key() == Qt::Key_Backtab) return -1;
+    const QTextDocument &text = *caret.document();
+    const bool several = text.findBlock(caret.selectionStart()) != text.findBlock(caret.selectionEnd());
+    return key.key() == Qt::Key_Tab && (several || (caret.atBlockStart() && !caret.hasSelection())) ? +1 : 0;
+}
+
 void removePageBreak(QTextCursor &caret) {
     QTextBlockFormat format = caret.blockFormat();
     format.clearProperty(QTextFormat::PageBreakPolicy);
@@ -76,11 +87,17 @@ public:
     }
 
 private:
-    // The menu that opens is for the place under the mouse: its word, its table.
+    // The menu that opens is for the place under the mouse: its word, its table. What was clicked can be seen, but Qt
+    // shows the whole line, and one with a photo may be higher than the page, which would jump away.
     void moveCaret(const QMouseEvent &press) {
+        const auto stay = [this, top = editor->verticalScrollBar()->value()] {
+            editor->verticalScrollBar()->setValue(top);
+        };
         const QTextCursor clicked = editor->cursorForPosition(press.pos());
         if (press.button() == Qt::RightButton && !isChosen(editor->textCursor(), clicked))
             editor->setTextCursor(clicked);
+        stay();
+        QMetaObject::invokeMethod(this, stay, Qt::QueuedConnection);  // before anything is drawn
     }
 
     // Enter in an empty item ends its list. Undo takes back what was typed word by word, together with the marks of the
@@ -92,6 +109,10 @@ private:
             caret.beginEditBlock();
             Edit::leaveLists(caret);
             caret.endEditBlock();
+            return true;
+        }
+        if (const int step = levelStep(*key, caret); step && !editor->tabChangesFocus()) {
+            Edit::indent(editor, step);
             return true;
         }
         if (key->matches(QKeySequence::InsertParagraphSeparator) && StyleMngr::endHeading(w, *editor)) return true;

@@ -166,6 +166,9 @@ void Hostile::goodTextStays() {
     after.setHtml(tamed("<table><tr><td style='font-size:9pt; border:.5pt solid black; border-width:0pt 1pt 3pt'>x"));
     QVERIFY2(after.toHtml().contains("border-right:1px; border-bottom:4px; border-left:1px;"),
              qPrintable(after.toHtml()));
+    after.setHtml(tamed("<table><tr><td style='border:solid #2F5496 1.0pt; border-left:none'>x"));
+    QVERIFY2(after.toHtml().contains("border-top:1px; border-right:1px; border-bottom:1px;"),
+             qPrintable(after.toHtml()));
     QCOMPARE(wordsOf("<p>one</p><p>two &amp; three</p>"), QString("one\ntwo & three"));
 }
 

@@ -1,4 +1,6 @@
+#include <QScrollBar>
 #include <QTextList>
+#include <QTextTable>
 
 #include "core/html.h"
 #include "editor/edit.h"
@@ -169,6 +171,31 @@ private slots:
         QCOMPARE(numbers(), "1) 2) 1) 3)");
     }
 
+    void tabChangesTheLevelOfAnItem() {
+        editor()->clear();
+        use("btnListUnorded");
+        const auto write = [&](const char *words, Qt::Key level) {
+            QTest::keyClick(editor(), Qt::Key_Return);
+            QTest::keyClick(editor(), level);
+            QTest::keyClicks(editor(), words);
+        };
+        QTest::keyClicks(editor(), "apples");
+        write("green", Qt::Key_Tab);
+        write("pears", Qt::Key_Backtab);
+        QTest::keyClick(editor(), Qt::Key_Backtab);
+        QCOMPARE(editor()->toPlainText(), "apples\ngreen\npears");
+        const auto levels = [&] {
+            QString all;
+            for (QTextBlock block = editor()->document()->begin(); block.isValid(); block = block.next())
+                all += QString::number(block.textList()->format().indent());
+            return all;
+        };
+        QCOMPARE(levels(), "121");
+        editor()->selectAll();
+        QTest::keyClick(editor(), Qt::Key_Tab);
+        QCOMPARE(levels(), "232");
+    }
+
     void aLinkEndsWithItsLastLetter() {
         editor()->setHtml("<p><a href='http://x.org'>there</a></p>");
         QTest::keyClicks(editor(), "Go ");
@@ -202,8 +229,38 @@ private slots:
         DialogAnswers color({"ok"});
         use("actionChangeTextBackgroundColor");
         QCOMPARE(page().count("<td bgcolor=\"#ffffff\">"), 2);
+        use("btnAlignRight");
+        QCOMPARE(page().count("<p align=\"right\""), 3);  // one stands above the table
         use("actionMergeTableCells");
         QVERIFY(page().contains("colspan=\"2\""));
+    }
+
+    void aColumnIsChangedAlone() {
+        editor()->setHtml("<table><tr><td>a</td><td>1</td></tr><tr><td>b</td><td>2</td></tr></table>");
+        const QTextTable *table = qobject_cast<QTextTable *>(editor()->document()->rootFrame()->childFrames()[0]);
+        QTextCursor column = table->cellAt(0, 1).firstCursorPosition();
+        column.setPosition(table->cellAt(1, 1).lastPosition(), QTextCursor::KeepAnchor);
+        editor()->setTextCursor(column);
+        use("btnIndentMore");
+        for (const int row : {0, 1}) {
+            QCOMPARE(table->cellAt(row, 0).firstCursorPosition().blockFormat().leftMargin(), 0.0);
+            QVERIFY(table->cellAt(row, 1).firstCursorPosition().blockFormat().leftMargin() > 0);
+        }
+    }
+
+    void aClickLeavesThePageWhereItIs() {
+        QImage photo(300, 3000, QImage::Format_RGB32);
+        photo.fill(Qt::green);
+        editor()->document()->addResource(QTextDocument::ImageResource, QUrl("cid:1001"), photo);
+        editor()->setHtml("<p>above</p><p><img src='cid:1001'></p><p>below</p>");
+        QScrollBar *place = editor()->verticalScrollBar();
+        QTRY_VERIFY(place->maximum() > 1500);
+        for (const Qt::MouseButton button : {Qt::LeftButton, Qt::RightButton}) {
+            place->setValue(1000);
+            QTest::mouseClick(editor()->viewport(), button, {}, QPoint(100, 100));
+            QCoreApplication::processEvents();
+            QCOMPARE(place->value(), 1000);
+        }
     }
 
     void tabLeadsThroughATable() {
