@@ -2,6 +2,7 @@
 #include <QBuffer>
 #include <QCoreApplication>
 #include <QScrollArea>
+#include <QTimer>
 
 #include "core/database.h"
 #include "core/formats.h"
@@ -23,6 +24,7 @@ QImage shown(KavettaM &w) { return w.KVGui.lblImageView->pixmap(Qt::ReturnByValu
 void show(KavettaM &w, const QImage &picture) {
     w.flgRubberBand = false;  // the frame that the user was to draw has nothing to lie on
     w.rubberband->hide();
+    w.ImageFits = {};
     w.KVGui.lblImageView->setPixmap(QPixmap::fromImage(picture));
 }
 
@@ -71,12 +73,43 @@ QSize roomForPicture(const Ui_Kavetta &gui) {
 }
 
 void showFitted(KavettaM &w, const QImage &picture) {
-    const double factor = fittingFactor(picture.size(), roomForPicture(w.KVGui));
+    const QSize room = roomForPicture(w.KVGui);
+    const double factor = fittingFactor(picture.size(), room);
     const QSize size(int(picture.width() * factor), int(picture.height() * factor));
     show(w, factor < 1 ? scaled(picture, size) : picture);
+    w.ImageFits = room;
 }
 
+// A picture that was fitted to the page follows it: to the full screen, into a larger window, beside a closed tree.
+class FollowsPage : public QTimer {
+public:
+    explicit FollowsPage(KavettaM &w) : QTimer(&w), w(w) {
+        setSingleShot(true);
+        setInterval(100);  // until the user lets go of the frame
+        callOnTimeout(this, [this] { guard(this->w, [this] { fit(); }); });
+        w.KVGui.areaImageView->installEventFilter(this);
+    }
+    bool eventFilter(QObject *, QEvent *event) override {
+        if (event->type() == QEvent::Resize) start();
+        return false;
+    }
+
+private:
+    void fit() {
+        if (w.flgRubberBand || w.ImageFits.isEmpty() || w.ImageFits == w.KVGui.areaImageView->size()) return;
+        if (const QImage picture = edited(w); !picture.isNull()) showFitted(w, picture);
+    }
+
+    KavettaM &w;
+};
+
 }  // namespace
+
+void Image::connectPage(KavettaM &w) {
+    new FollowsPage(w);
+    QObject::connect(w.KVGui.txtImageResizeValue, &QLineEdit::returnPressed, w.KVGui.btnImageResizePreview,
+                     &QPushButton::click);
+}
 
 QImage Image::GetImageData(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;

@@ -18,6 +18,7 @@ void InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocument *do
                       qint64 mostPixels = std::numeric_limits<qint64>::max());
 QByteArray GetImageDataOnly(KavettaM &w, int DBID);  // decrypted; empty when there is none
 
+void connectPage(KavettaM &w);
 void Open(KavettaM &w, int DBID);  // brings the page forward; tells the user when the picture can't be shown
 // Puts the stored picture on the page, fitted to it, and gives it. The page keeps what it shows when there is none.
 QImage GetImageData(KavettaM &w, int DBID);

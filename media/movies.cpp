@@ -123,11 +123,14 @@ void Movie::SaveMovie(KavettaM &w) {
 
 Play Movie::PlayMovie(KavettaM &w, int DBID) {
     if (!databaseIsOpen(w) || !playerIsThere(w)) return Play::Refused;
+    auto busy = std::make_unique<BusyCursor>();  // a long film takes a while
     const Row row =
         Database(w.DBName).row("select voFormat, voData from VideoObj where voID = :DBID limit 1", {{"DBID", DBID}});
     if (row.isEmpty()) return Play::Missing;
+    busy.reset();  // the user may be asked for a password
     const auto film = Decrypt::DecryptData(w, row["voData"].toByteArray());
     if (!film) return Play::Refused;
+    busy = std::make_unique<BusyCursor>();
     playOutside(w, "movie", writePlayFile(w, DBID, "", row["voFormat"].toString(), *film));
     return Play::Begins;
 }

@@ -10,6 +10,7 @@
 #include "editor/dont_forget.h"
 #include "editor/edit.h"
 #include "editor/format_commands.h"
+#include "editor/images.h"
 #include "editor/richtext.h"
 #include "lang/texts.h"
 #include "lang/widget_texts.h"
@@ -369,6 +370,7 @@ KavettaM::KavettaM() {
     connectFormatTools(*this);
     Mail::connectPages(*this);
     TIM::connectPage(*this);
+    Image::connectPage(*this);
     new QShortcut(QKeySequence("Ctrl+Alt+F"), this, SLOT(ToggleFullScreen()));
     new QShortcut(QKeySequence("Ctrl+Alt+S"), this, SLOT(CopyImageFromSelection()));
     // Keys, and clicks beside the handle, move it too.

@@ -172,6 +172,13 @@ void Pictures::fitThePage() {
     QCOMPARE(gui().txtImageResizeValue->text() + ' ' + gui().txtImageResizeWidth->text(),
              "100 " + QString::number(size.width()));  // of what Save would store
     QCOMPARE(openObject(gui().tabImages), DBID);
+    gui().areaImageView->setFixedSize(400, 300);
+    QTRY_VERIFY(shown().width() <= 400 && shown().height() <= 303);
+    gui().actionImageZoomIn->trigger();
+    const QSize zoomed = shown();
+    gui().areaImageView->setFixedSize(500, 400);
+    QTest::qWait(300);
+    QCOMPARE(shown(), zoomed);
 }
 
 void Pictures::areStoredAsTurnedAndResized_data() {
@@ -207,7 +214,7 @@ void Pictures::areStoredAsTurnedAndResized() {
     gui().tvKavetta->setCurrentItem(gui().tvKavetta->topLevelItem(0));  // the page counts, not the selection
     for (int i = 0; i < turns; ++i) gui().btnImageRotate->click();
     gui().txtImageResizeValue->setText(percent);
-    gui().btnImageResizePreview->click();
+    QTest::keyClick(gui().txtImageResizeValue, Qt::Key_Return);
     for (int again = 0; again < 2; ++again) {
         const QImage onPage = gui().lblImageView->pixmap(Qt::ReturnByValue).toImage();
         gui().actionImageZoomOut->trigger();  // only on the page
