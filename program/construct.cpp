@@ -1,4 +1,5 @@
 #include <QCalendarWidget>
+#include <QClipboard>
 #include <QApplication>
 #include <QDateTime>
 #include <QDesktopWidget>
@@ -221,6 +222,21 @@ void openByReturn(const Ui_Kavetta &gui) {
         }
 }
 
+// The keys that everybody tries. The name of what was copied can be pasted into a text, too.
+void copyByKeys(const Ui_Kavetta &gui) {
+    const auto connect = [tree = gui.tvKavetta](QKeySequence::StandardKey keys, QAction *command) {
+        auto *shortcut = new QShortcut(keys, tree, nullptr, nullptr, Qt::WidgetShortcut);
+        QObject::connect(shortcut, &QShortcut::activated, command, [=] {
+            if (keys == QKeySequence::Copy && tree->currentItem())
+                QApplication::clipboard()->setText(tree->currentItem()->text(0));
+            command->trigger();
+        });
+    };
+    connect(QKeySequence::Cut, gui.actionCut);
+    connect(QKeySequence::Copy, gui.actionCopy);
+    connect(QKeySequence::Paste, gui.actionPaste);
+}
+
 // The search field says what it is for, in as many words as there is room for.
 class FittingHint : public QObject {
 public:
@@ -353,6 +369,7 @@ KavettaM::KavettaM() {
     connectDrops(*this);
     connectContextMenus(*this);
     takeOverPasting(*this);
+    copyByKeys(KVGui);
     openByReturn(KVGui);
     new FittingHint(KVGui.txtSearchFor);
     new KeysInARow(*this);
