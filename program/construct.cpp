@@ -237,6 +237,17 @@ void copyByKeys(const Ui_Kavetta &gui) {
     connect(QKeySequence::Paste, gui.actionPaste);
 }
 
+// Whoever clicks on one of these tabs writes there next, and not in the page beside it, which had the focus.
+void writeWhereClicked(const Ui_Kavetta &gui) {
+    const QHash<QWidget *, QWidget *> fields = {{gui.tabDontForget, gui.txtDF},
+                                                {gui.tabSearchAndReplace, gui.txtReplaceSearchFor},
+                                                {gui.tabNotes, gui.txtScratchPad}};
+    const auto write = [tabs = gui.tabMainL, fields](int clicked) {
+        if (QWidget *field = fields.value(tabs->widget(clicked))) field->setFocus();
+    };
+    QObject::connect(gui.tabMainL, &QTabWidget::tabBarClicked, gui.tabMainL, write, Qt::QueuedConnection);
+}
+
 // The search field says what it is for, in as many words as there is room for.
 class FittingHint : public QObject {
 public:
@@ -370,6 +381,7 @@ KavettaM::KavettaM() {
     connectContextMenus(*this);
     takeOverPasting(*this);
     copyByKeys(KVGui);
+    writeWhereClicked(KVGui);
     openByReturn(KVGui);
     new FittingHint(KVGui.txtSearchFor);
     new KeysInARow(*this);
