@@ -48,7 +48,8 @@ QString DB::MakeDBDist(const QString &file) {
         Database(file).command("vacuum into :copy", {{"copy", temporary}});
         Database copy(temporary);
         copy.run("delete from MailAccounts");
-        if (copy.hasTable("KVEncryption")) copy.run("delete from KVEncryption");
+        for (const char *own : {"KVEncryption", "UnsavedText"})
+            if (copy.hasTable(own)) copy.run(QString("delete from ") + own);
         copy.run("update Kavetta set DBName=:DBName", {{"DBName", target}});
         copy.command("vacuum");  // until now the file holds what was deleted
     };

@@ -1,16 +1,22 @@
 #include "core/names.h"
 
 #include <QLocale>
+#include <QRegularExpression>
 
 namespace {
 
 QString replaced(const QString &text, const char *characters) {
-    QString safe = text.trimmed();
+    QString safe = withoutTurns(text.trimmed());
     for (const char *c = characters; *c; ++c) safe.replace(QLatin1Char(*c), QLatin1Char('_'));
     return safe;
 }
 
 }  // namespace
+
+QString withoutTurns(QString name) {
+    static const QRegularExpression marks("[\\x{202a}-\\x{202e}\\x{2066}-\\x{2069}]");
+    return name.remove(marks);
+}
 
 QString FileSanatize(const QString &xData) { return replaced(xData, ",<>*;:|&$%()[]{}\\/'\""); }
 

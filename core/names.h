@@ -6,6 +6,9 @@
 QString FileSanatize(const QString &xData);  // safe as a file name
 QString NameSanatize(const QString &xData);  // safe as a display name
 
+// A mark in "photo[mark]fdp.sh" would turn the rest around, so that it reads "photohs.pdf".
+QString withoutTurns(QString name);
+
 // File systems take names of 255 bytes at most, mail subjects are longer. Shortens the part before the extension.
 QString shortFileName(const QString &name);
 

@@ -5,6 +5,7 @@
 #include "core/html.h"
 #include "core/ids.h"
 #include "core/kinds.h"
+#include "core/names.h"
 #include "core/objects.h"
 #include "core/references.h"
 #include "core/schema.h"
@@ -140,6 +141,7 @@ QVector<TreeRow> readPackage(const QString &file) {
         row.type = row.type.toInt();
         row.level = qMin(row.level, 31);  // a chain of thousands would end every program that shows it
         row.name.truncate(10000);         // and a name of millions of letters holds up the tree for seconds
+        row.name = withoutTurns(row.name);
     }
     return rows;
 }

@@ -45,6 +45,7 @@ void keepOffLine(QTextEdit *editor);  // gives what was just written into one a 
 // Typing is undone word by word, Enter ends a list and a heading, Tab and Shift+Tab change the level of an item, a link
 // ends with its last letter, and the right mouse button moves the caret. No click moves the page.
 void connectInput(KavettaM &w, QTextEdit *editor);
+void tellLinks(QTextEdit *editor);  // shows where the link under the mouse leads
 
 // Office programs give columns widths that suit their own fonts. Here they get as wide as their words.
 void fitColumns(QTextDocument *document);

@@ -1,21 +1,50 @@
 // Links in rich text, and double clicks on what leads to an object
+#include <QHelpEvent>
 #include <QHostAddress>
+#include <QTextEdit>
 #include <QToolTip>
 
 #include "core/html.h"
 #include "core/kinds.h"
 #include "editor/documents.h"
+#include "editor/edit.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/web.h"
 #include "tree/objects.h"
 #include "tree/tree.h"
+
+namespace {
+
+// Its words may name another site than the one that it leads to.
+class LinkTip : public QObject {
+public:
+    explicit LinkTip(QTextEdit *editor) : QObject(editor), editor(editor) {
+        editor->viewport()->installEventFilter(this);
+    }
+    bool eventFilter(QObject *, QEvent *event) override {
+        if (event->type() != QEvent::ToolTip) return false;
+        const auto *mouse = static_cast<QHelpEvent *>(event);
+        const QUrl link = editor->anchorAt(mouse->pos());
+        if (link.scheme().isEmpty() || link.scheme() == "cid" || link.scheme() == "dbid") return false;
+        const QString address = QString::fromLatin1(link.toEncoded(QUrl::RemoveUserInfo)).left(100);
+        QToolTip::showText(mouse->globalPos(), "<nobr>" + address.toHtmlEscaped() + "</nobr>", editor->viewport());
+        return true;
+    }
+
+private:
+    QTextEdit *editor;
+};
+
+}  // namespace
+
+void Edit::tellLinks(QTextEdit *editor) { new LinkTip(editor); }
 
 void KavettaM::DocLinkClicked(const QUrl &link) {
     QString text = link.toString();
     if (text.contains("cid:")) return OpenLinkClicked(text.remove("cid:").toInt());
     if (link.scheme() == "dbid")  // QUrl takes the number for that of a computer and writes 5000 as 0.0.19.136
         return OpenLinkClicked(int(QHostAddress(link.host()).toIPv4Address()));
-    if (text.contains("file://")) return StartExtLink(text);
+    if (link.isLocalFile()) return StartExtLink(text);
     KVGui.stabWeb->setCurrentIndex(0);
     showOnWebPage(*this, link);
 }

@@ -31,20 +31,28 @@ QVariant RichText::loadResource(int type, const QUrl &name) {
     return missing;
 }
 
+void setWords(QTextEdit *editor, const QString &text) {
+    editor->clear();  // first, or the look would change for what is chosen there
+    editor->setCurrentCharFormat({});
+    editor->setPlainText(text);
+}
+
 // Qt shows a heading in the size of its tag, whatever size it has, until the page is stored and opened again.
 static void useOwnSizes(QTextDocument &page) {
+    QVector<std::pair<QTextCursor, QTextCharFormat>> headings;  // all first: what looks the same afterwards is joined
     for (QTextBlock block = page.begin(); block.isValid(); block = block.next())
         for (auto i = block.begin(); !i.atEnd(); ++i) {
             QTextCharFormat format = i.fragment().charFormat();
-            if (!format.hasProperty(QTextFormat::FontPointSize) && !format.hasProperty(QTextFormat::FontPixelSize))
-                continue;
-            if (!format.hasProperty(QTextFormat::FontSizeAdjustment)) continue;
+            const bool hasSize =
+                format.hasProperty(QTextFormat::FontPointSize) || format.hasProperty(QTextFormat::FontPixelSize);
+            if (!hasSize || !format.hasProperty(QTextFormat::FontSizeAdjustment)) continue;
             format.clearProperty(QTextFormat::FontSizeAdjustment);
             QTextCursor words(&page);
             words.setPosition(i.fragment().position());
             words.setPosition(i.fragment().position() + i.fragment().length(), QTextCursor::KeepAnchor);
-            words.setCharFormat(format);
+            headings << std::pair(words, format);
         }
+    for (auto &[words, format] : headings) words.setCharFormat(format);
 }
 
 QTextDocumentFragment harmless(const QString &html) {

@@ -15,6 +15,9 @@ protected:
     QVariant loadResource(int type, const QUrl &name) override;  // Qt's printing asks for it, too
 };
 
+// Qt would give the words the look of what the caret stood in before, and a mail that of the link in the one before.
+void setWords(QTextEdit *editor, const QString &text);
+
 // What may be taken over from a web page or another program: text, formats, tables and pictures that lie in the HTML,
 // but nothing that would be fetched from elsewhere when the text is shown or sent, and no link that runs something.
 QTextDocumentFragment harmless(const QString &html);

@@ -8,6 +8,7 @@
 #include <memory>
 
 #include "core/kinds.h"
+#include "core/names.h"
 #include "mail/attachments.h"
 #include "mail/message.h"
 
@@ -221,7 +222,7 @@ private:
     static QString nameOf(GMimeObject *part) {
         const char *name = g_mime_object_get_content_disposition_parameter(part, "filename");
         if (!name || !*name) name = g_mime_object_get_content_type_parameter(part, "name");
-        return onOneLine(decodeHeader(QString::fromUtf8(name)));
+        return withoutTurns(onOneLine(decodeHeader(QString::fromUtf8(name))));
     }
 
     QString nameFor(const QString &type) const {

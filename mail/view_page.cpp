@@ -5,6 +5,7 @@
 #include "core/references.h"
 #include "editor/fitted_pictures.h"
 #include "editor/images.h"
+#include "editor/richtext.h"
 #include "encryption/encryption.h"
 #include "mail/body.h"
 #include "mail/contacts.h"
@@ -110,7 +111,7 @@ bool Mail::GetMailDataForView(KavettaM &w, int DBID) {
     if (!mail->moCcList.isEmpty()) w.ComboBoxFill(gui.cbxEmailViewCc, mail->moCcList);
 
     if (hasNoPage(*stored)) {
-        gui.txtEmailViewer->setPlainText(tamedText(mail->moTextBody));
+        setWords(gui.txtEmailViewer, tamedText(mail->moTextBody));
     } else {
         QTextDocument *document = gui.txtEmailViewer->document();
         document->addResource(QTextDocument::ImageResource, QUrl(placeHolder), placeHolderImage());

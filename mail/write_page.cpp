@@ -118,7 +118,7 @@ void setText(KavettaM &w, const Text &text) {
     QTextEdit *editor = w.KVGui.txtEmailEditor;
     editor->clear();
     editor->setAcceptRichText(!text.html.isEmpty() || text.plain.isEmpty());
-    if (text.html.isEmpty()) return editor->setPlainText(text.plain);
+    if (text.html.isEmpty()) return setWords(editor, text.plain);
     const QString html = tamed(Mail::hasTooManyTables(text.html) ? Mail::StripHTMLBody(text.html) : text.html);
     givePictures(w, html);  // first: they are looked up while the page is set
     editor->setHtml(html);

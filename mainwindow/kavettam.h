@@ -524,6 +524,7 @@ public slots:
     void on_calTIMEdit_currentPageChanged();
     void on_calTIMView_currentPageChanged();
     void on_dteTIMStarts_dateChanged();
+    void on_dteTIMStarts_editingFinished();
     void on_lstTIMView_clicked();
 
     // Invoice controls

@@ -31,7 +31,9 @@ static void findRoom(QWebEngineProfile *profile) {
     const auto isWritable = [](const QString &folder) {
         return QDir().mkpath(folder) && QFileInfo(folder).isWritable();
     };
-    if (isWritable(profile->persistentStoragePath()) && isWritable(profile->cachePath())) return;
+    const QString kept = profile->persistentStoragePath();
+    if (isWritable(kept) && isWritable(profile->cachePath()))  // the engine lets everybody read what was visited
+        return void(QFile::setPermissions(kept, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner));
     static const QTemporaryDir folder;
     profile->setPersistentStoragePath(folder.filePath("storage"));
     profile->setCachePath(folder.filePath("cache"));
@@ -44,6 +46,8 @@ void prepareWebViews(const Ui_Kavetta &gui) {
         view->setPage(new WebPage(view));
         gui.stabWeb->setTabIcon(tab, QIcon("images/treeview/_web.png"));
         nameTab(gui, tab);
+        QObject::connect(view, &QWebEngineView::loadStarted, gui.stabWeb,
+                         [tabs = gui.stabWeb, tab] { tabs->setTabText(tab, GetMsgText(3711)); });
     }
 }
 

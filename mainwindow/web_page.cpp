@@ -170,9 +170,15 @@ bool WebPage::javaScriptPrompt(const QUrl &site, const QString &text, const QStr
     return entered.has_value();
 }
 
+// With its scheme: what was entered over https goes nowhere in the clear.
+static QString siteOf(const QUrl &address) {
+    return address.adjusted(QUrl::RemoveUserInfo | QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment)
+        .toString();
+}
+
 static QHash<QString, QString> logins;  // by site, as long as the program runs
 
-QString WebPage::loginOf(const QUrl &address) { return logins.value(address.authority()); }
+QString WebPage::loginOf(const QUrl &address) { return logins.value(siteOf(address)); }
 
 QByteArray WebPage::cookiesFor(const QUrl &address) {
     QByteArrayList cookies;
@@ -190,5 +196,5 @@ void WebPage::logIn(const QUrl &site, const QString &text, QAuthenticator *login
     QUrl known;
     known.setUserName(login->user(), QUrl::DecodedMode);
     known.setPassword(login->password(), QUrl::DecodedMode);
-    logins[site.authority()] = known.userInfo(QUrl::FullyEncoded);
+    logins[siteOf(site)] = known.userInfo(QUrl::FullyEncoded);
 }

@@ -9,6 +9,7 @@
 #include "core/names.h"
 #include "core/references.h"
 #include "editor/images.h"
+#include "editor/richtext.h"
 #include "encryption/encryption.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -37,7 +38,7 @@ bool showMedia(KavettaM &w, const MediaPage &page, int DBID) {
     if (Qt::mightBeRichText(*notes))
         page.notes->setHtml(tamed(*notes));
     else
-        page.notes->setPlainText(*notes);  // a comment that the file brought along
+        setWords(page.notes, *notes);  // a comment that the file brought along
     for (const auto &[column, field] : page.fields) field->setText(row[column].toString());
     if (page.encrypt) page.encrypt->setChecked(Encrypt::isEncrypted(row[kind.html].toByteArray()));
     setOpenObject(page.widget, DBID);

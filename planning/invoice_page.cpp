@@ -9,6 +9,7 @@
 #include "editor/documents.h"
 #include "editor/edit.h"
 #include "editor/pdf.h"
+#include "editor/richtext.h"
 #include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mail/contacts.h"
@@ -147,7 +148,7 @@ InvoiceDefaults defaults(const Ui_Kavetta &gui) {
 void fillPage(const Ui_Kavetta &gui, const InvoiceRecord &invoice) {
     gui.txtCreateInvoiceID->setText(invoice.invInvoiceID);
     gui.txtCreateInvoiceFor->clear();
-    gui.txtCreateInvoiceContactData->setPlainText(invoice.invContactData);
+    setWords(gui.txtCreateInvoiceContactData, invoice.invContactData);
     gui.txtCreateInvoiceYourRef->setText(invoice.invYourRef);
     gui.txtCreateInvoiceCrDate->setText(invoice.invCrDate);
     gui.txtCreateInvoiceDueDate->setText(invoice.invDueDate);
@@ -156,7 +157,7 @@ void fillPage(const Ui_Kavetta &gui, const InvoiceRecord &invoice) {
     gui.txtCreateInvoiceIntroText->setHtml(tamed(invoice.invIntroText));
     const QVector<LineFields> fields = lineFields(gui);
     for (int i = 0; i < fields.size(); ++i) {
-        fields[i].description->setPlainText(invoice.lines[i].description);
+        setWords(fields[i].description, invoice.lines[i].description);
         fields[i].price->setText(invoice.lines[i].price);
         fields[i].units->setText(invoice.lines[i].units);
         fields[i].VAT->setText(invoice.lines[i].VAT);

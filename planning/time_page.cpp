@@ -14,6 +14,7 @@
 #include "core/zone.h"
 #include "editor/edit.h"
 #include "editor/images.h"
+#include "editor/richtext.h"
 #include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mail/addresses.h"
@@ -50,10 +51,23 @@ void enter(QDateTimeEdit *field, const QDateTime &moment) {
     field->setTime(moment.time());
 }
 
+// When it began before the user typed; the fields themselves don't know.
+constexpr char Began[] = "began";
+
+// Whoever moves an appointment past its end means all of it.
+void takeEndAlong(const Ui_Kavetta &gui) {
+    const QDateTime starts = gui.dteTIMStarts->dateTime(), ends = gui.dteTIMEnds->dateTime();
+    const QTime began = gui.dteTIMStarts->property(Began).toDateTime().time();
+    gui.dteTIMStarts->setProperty(Began, starts);
+    if (ends >= starts || !began.isValid() || began >= starts.time()) return;
+    const QDateTime moved = ends.addSecs(began.secsTo(starts.time()));
+    enter(gui.dteTIMEnds, moved > starts && moved.date() == starts.date() ? moved : starts.addSecs(3600));
+}
+
 void showBody(KavettaM &w, const QString &body) {
     QTextEdit *editor = w.KVGui.txtTIMEditor;
     editor->clear();
-    if (!body.contains("<html>") && !Qt::mightBeRichText(body)) return editor->setPlainText(body);
+    if (!body.contains("<html>") && !Qt::mightBeRichText(body)) return setWords(editor, body);
     Image::InsertAsResource(w, ScanForCIDs(body), editor->document());
     editor->setHtml(tamed(body));
 }
@@ -71,6 +85,7 @@ void fillPage(KavettaM &w, const TimeItem &item) {
     gui.txtTIMSubject->home(false);  // of a long one, the beginning shows
     gui.calTIMEdit->setSelectedDate(item.starts.date());
     enter(gui.dteTIMStarts, item.starts);  // the end goes along, so it comes afterwards
+    gui.dteTIMStarts->setProperty(Began, item.starts);
     enter(gui.dteTIMEnds, item.ends);
     gui.txtTIMLocation->setText(item.timLocation);
     gui.txtTIMInvite->clear();
@@ -184,7 +199,7 @@ void TIM::CreateNewTIM(KavettaM &w) {
     setOpenObject(gui.stabTIMCreateEdit, 0);  // first: if the new one can't be stored, the old one isn't an empty page
     gui.txtTIMEditor->clear();
     gui.txtTIMEditor->setAcceptRichText(true);
-    gui.txtTIMEditor->setPlainText(name);
+    setWords(gui.txtTIMEditor, name);
     Edit::EnforceFontSettings(w, gui.txtTIMEditor);
     enter(gui.dteTIMCurrentDateTime, QDateTime(day, now.time()));
     TimeItem item;
@@ -317,9 +332,13 @@ void KavettaM::on_btnTIMGetCurrentDateTime_clicked(bool) {
     KVGui.calTIMEdit->showToday();
 }
 void KavettaM::on_dteTIMStarts_dateChanged() {
-    const bool endsAtNight = KVGui.dteTIMEnds->time() < KVGui.dteTIMStarts->time();
-    KVGui.dteTIMEnds->setDate(KVGui.dteTIMStarts->date().addDays(endsAtNight ? 1 : 0));
+    const QDateTime began = KVGui.dteTIMStarts->property(Began).toDateTime(), ends = KVGui.dteTIMEnds->dateTime();
+    const QDate day = KVGui.dteTIMStarts->date();
+    KVGui.dteTIMStarts->setProperty(Began, QDateTime(day, began.time()));
+    const bool endsAtNight = ends.date() > began.date() && ends.time() < KVGui.dteTIMStarts->time();
+    KVGui.dteTIMEnds->setDate(day.addDays(endsAtNight ? 1 : 0));
 }
+void KavettaM::on_dteTIMStarts_editingFinished() { takeEndAlong(KVGui); }
 
 void KavettaM::on_calTIMEdit_clicked() { TIM::GetTIMDataForSelectedDate(*this, TIM::Calendar::Editor); }
 void KavettaM::on_calTIMView_clicked() { TIM::GetTIMDataForSelectedDate(*this, TIM::Calendar::Viewer); }

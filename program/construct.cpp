@@ -9,6 +9,7 @@
 
 #include "editor/clipboard_commands.h"
 #include "editor/dont_forget.h"
+#include "editor/edit.h"
 #include "editor/format_commands.h"
 #include "editor/richtext.h"
 #include "lang/texts.h"
@@ -24,6 +25,7 @@
 #include "planning/date_typing.h"
 #include "planning/time_page.h"
 #include "program/context_menus.h"
+#include "program/unsaved_text.h"
 #include "tree/tree.h"
 
 namespace {
@@ -326,7 +328,10 @@ KavettaM::KavettaM() {
     for (QLineEdit *password : {KVGui.txtPasswdPrivate, KVGui.txtPasswdPublic}) letShow(password);
     prepareWebViews(KVGui);
     setTexts(*this);
-    for (auto *editor : findChildren<QTextEdit *>()) editor->setDocument(new RichText(editor));
+    for (auto *editor : findChildren<QTextEdit *>()) {
+        editor->setDocument(new RichText(editor));
+        Edit::tellLinks(editor);
+    }
     setWindowIcon(QIcon("./images/ui/Kavetta.png"));
     ScreenHeight = QApplication::desktop()->height();
 
@@ -389,6 +394,7 @@ KavettaM::KavettaM() {
     connectTimers(*this);
     DFMngr::saveWhileWriting(*this);
     KVTree::saveWhileWorking(*this);
+    storeUnsavedText(*this);
     connectFormatTools(*this);
     Mail::connectPages(*this);
     TIM::connectPage(*this);

@@ -24,6 +24,7 @@
 #include "mainwindow/messages.h"
 #include "planning/time_page.h"
 #include "program/settings.h"
+#include "program/unsaved_text.h"
 #include "transfer/watched_folder.h"
 #include "tree/navigate.h"
 #include "tree/tags.h"
@@ -217,6 +218,7 @@ bool DB::openAndStart(KavettaM &w) {
     const Opening opening = OpenDB(w);
     if (opening == Opening::Opened) {
         Mail::followReceiving(w);
+        bringBackUnsavedText(w);
         KVTree::CheckTreeviewLog(w);
         Mail::followSending(w);
         if (w.PreviewMode) w.TreePreviewTimer.start();

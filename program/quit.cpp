@@ -12,6 +12,7 @@
 #include "mainwindow/web.h"
 #include "media/player.h"
 #include "media/recording.h"
+#include "program/unsaved_text.h"
 #include "transfer/downloads.h"
 #include "transfer/watched_folder.h"
 #include "tree/tree.h"
@@ -52,7 +53,9 @@ static bool SaveAndQuit(KavettaM &w) {
         try {
             KVTree::SaveTreeWidget(w);
             DFMngr::SaveDontForget(w);
-            Database(w.DBName).run("update Kavetta set DBName=:flgDBName", {{"flgDBName", w.DBName}});
+            Database db(w.DBName);
+            forgetUnsavedText(db);
+            db.run("update Kavetta set DBName=:flgDBName", {{"flgDBName", w.DBName}});
         } catch (const Failure &failure) {  // the disk may be gone for good
             if (!endAllTheSame(w, failure.html)) return false;
         }

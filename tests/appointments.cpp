@@ -91,6 +91,29 @@ private slots:
         QCOMPARE(gui().lstTIMView->item(0)->text() + gui().lstTIMView->item(2)->text(), "00000600");
     }
 
+    void theEndIsNotLeftBehind() {
+        start();
+        create("Meeting", QDate(2026, 1, 13));
+        QDateTimeEdit *starts = gui().dteTIMStarts, *ends = gui().dteTIMEnds;
+        QTRY_VERIFY((w().activateWindow(), starts->hasFocus()));
+        const auto begin = [&](int section, const char *typed) {
+            starts->setSelectedSection(QDateTimeEdit::Section(section));
+            QTest::keyClicks(starts, typed);
+            QTest::keyClick(starts, Qt::Key_Return);
+        };
+        ends->setTime(QTime(9, 30));
+        begin(QDateTimeEdit::HourSection, "14");
+        QCOMPARE(ends->text(), "2026_Jan_13_15:30");
+        begin(QDateTimeEdit::DaySection, "14");
+        QCOMPARE(ends->text(), "2026_Jan_14_15:30");
+        begin(QDateTimeEdit::HourSection, "15");  // still before its end
+        QCOMPARE(ends->text(), "2026_Jan_14_15:30");
+        ends->setTime(QTime(23, 0));
+        begin(QDateTimeEdit::HourSection, "23");
+        begin(QDateTimeEdit::MinuteSection, "30");
+        QCOMPARE(ends->text(), "2026_Jan_15_00:30");
+    }
+
     void aDateIsTypedAsItIsWritten() {
         start();
         create("Retreat", QDate(2026, 12, 31));

@@ -55,6 +55,7 @@ private slots:
         QCOMPARE(FileSanatize("x,y;\\\"'"), "x_y____");
         QCOMPARE(NameSanatize("x,y;\\\"'"), "x,y_\\__");
         QCOMPARE(FileSanatize("  "), "");
+        QCOMPARE(FileSanatize(QString::fromUtf8("photo\u202efdp.sh")), "photofdp.sh");  // read as photohs.pdf
 
         const QString name = shortFileName(QString(300, QChar(0xe4)) + ".html");
         QCOMPARE(name, QString(100, QChar(0xe4)) + ".html");

@@ -1,9 +1,12 @@
 #include <QAbstractItemView>
 #include <QCompleter>
+#include <QHelpEvent>
 #include <QTcpServer>
 #include <QTcpSocket>
 #include <QTextBlock>
+#include <QToolTip>
 
+#include "core/html.h"
 #include "core/kinds.h"
 #include "editor/images.h"
 #include "encryption/gnupg.h"
@@ -33,6 +36,7 @@ private slots:
     void knowsPeopleByName();
     void linksBeginLetters();
     void whatIsDroppedOnALetterIsAttached();
+    void linksTellWhereTheyLead();
     void theUnreadableLeavesNothingOfTheMailBefore();
     void listsByDayAndPerson();
     void aProgramThatDiesLeavesTheWindowUsable();
@@ -396,6 +400,24 @@ void Mails::whatIsDroppedOnALetterIsAttached() {
     drop(item);
     QVERIFY(gui().txtEmailEditor->toPlainText().contains("by train"));
     QVERIFY(!gui().txtEmailEditor->toHtml().contains("cid:"));
+}
+
+void Mails::linksTellWhereTheyLead() {
+    start();
+    const int first = receive("bank@example.org", "Hello",
+                              "<a href=\"http://thief.example/?a=1&amp;b=2\">bank.example</a>", "2024_Mar_07_09:05");
+    const int second = receive("ann@example.org", "Plain", "", "2024_Mar_07_09:06");
+    db().run("update MailObj set moTextBody = 'See you' where moID = :id", {{"id", second}});
+    view(first);
+    QTextEdit *page = gui().txtEmailViewer;
+    page->moveCursor(QTextCursor::End);  // as a click on the link does
+    const QPoint place = page->cursorRect().center() - QPoint(10, 0);
+    QHelpEvent rest(QEvent::ToolTip, place, page->viewport()->mapToGlobal(place));
+    QApplication::sendEvent(page->viewport(), &rest);
+    QCOMPARE(wordsOf(QToolTip::text()), "http://thief.example/?a=1&b=2");
+    view(second);
+    QCOMPARE(page->toPlainText(), "See you");
+    QVERIFY(!page->toHtml().contains("thief"));
 }
 
 void Mails::theUnreadableLeavesNothingOfTheMailBefore() {

@@ -382,6 +382,7 @@ void Media::aStationBecomesTracks() {
     gui().actionView->trigger();
     QCOMPARE(gui().txtOnlineRadioStreamName->text(), "Radio <One>");
     const int station = openObject(gui().stabOnlineRadioStreams);
+    QCOMPARE(placeForNew(w()), int(Root::New));  // not inside the list, and gone with it
     w().VLCTimer.setInterval(50);
     QTRY_VERIFY(gui().lblOnlineRadioNowPlaying->text().contains("Sunrise"));
     gui().btnRecord->click();

@@ -66,8 +66,9 @@ private slots:
         row("names of files",
             multipart("mixed", {"Content-Type: a/b; name*=utf-8''%C3%A4.x\n\n1",
                                 "Content-Disposition: attachment; filename=\"=?utf-8?B?w6QueQ==?=\"\n\n2",
-                                "Content-Disposition: attachment; filename=\"\xe4.z\"\n\n3"}),
-            "\u00e4.x (a/b): 1 | \u00e4.y (text/plain): 2 | \u00e4.z (text/plain): 3");
+                                "Content-Disposition: attachment; filename=\"\xe4.z\"\n\n3",
+                                "Content-Type: a/b; name*=utf-8''fdp%E2%80%AEx.sh\n\n4"}),  // would read "fdphs.x"
+            "\u00e4.x (a/b): 1 | \u00e4.y (text/plain): 2 | \u00e4.z (text/plain): 3 | fdpx.sh (a/b): 4");
         row("nothing", "", "");
     }
     void bodiesAndFiles() {

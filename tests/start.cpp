@@ -63,6 +63,38 @@ private slots:
         QCOMPARE(gui().txtDF->toPlainText() + gui().txtScratchPad->toPlainText(), QString("MilkEggs"));
     }
 
+    void whatNobodySavedOutlivesACrash() {
+        start();
+        {
+            DialogAnswers answers({"Report"});
+            gui().actionNewDocument->trigger();
+        }
+        QTest::keyClicks(gui().txtDocEditor, "Chapter one");
+        const auto kept = [&] {
+            return db().hasTable("UnsavedText") ? db().value("select max(utHTML) from UnsavedText").toString() : "";
+        };
+        QTRY_VERIFY_WITH_TIMEOUT(kept().contains("Chapter one"), 20000);
+        const QString crashed = database + ".crashed";
+        QVERIFY(QFile::copy(database, crashed));
+        gui().chkDocEditEncrypt->click();
+        QTRY_COMPARE_WITH_TIMEOUT(kept(), QString(), 20000);  // a secret is not for the table
+        gui().chkDocEditEncrypt->click();
+        QTRY_VERIFY_WITH_TIMEOUT(kept().contains("Chapter one"), 20000);
+        discard();
+        QCOMPARE(kept(), QString());
+
+        QVERIFY(QFile::remove(database) && QFile::rename(crashed, database));
+        {
+            DialogAnswers answers({"YES", "ok"});
+            restart();
+        }
+        const auto found =
+            gui().tvKavetta->findItems("Report, not saved (restored)", Qt::MatchRecursive | Qt::MatchExactly);
+        QCOMPARE(found.size(), 1);
+        emit gui().tvKavetta->itemDoubleClicked(found.first(), 0);
+        QVERIFY(gui().txtDocViewer->toPlainText().contains("Chapter one"));
+    }
+
     void unusableFiles() {
         const QString shown = QString(database).remove('_');  // as the answers tell it
         start();

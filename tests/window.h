@@ -43,6 +43,7 @@ public:
         if (!window) qFatal("The window did not open");
         window->resize(1366, 720);
         window->show();
+        if (!QTest::qWaitForWindowActive(window.get(), 10000)) qFatal("The window did not get the keyboard");
         QTest::qWait(50);
     }
     void quit() {  // as the window's X does

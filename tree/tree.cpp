@@ -77,10 +77,10 @@ int placeForNew(KavettaM &w, int home) {
     const QTreeWidgetItem *item = tree.currentItem();
     if (!item) return home;
     if (tree.isChosen()) return itemId(item);
-    if (!holdsNew(item)) {
-        // Beside an attachment would be below its mail.
-        const auto isFile = [](const QTreeWidgetItem *item) { return !kindOf(itemType(item)).data.isEmpty(); };
-        while (isFile(item) && !holdsNew(item->parent())) item = item->parent();
+    // Beside an attachment would be below its mail, and beside a station below the file that it was read from.
+    const auto isFile = [](const QTreeWidgetItem *item) { return !kindOf(itemType(item)).data.isEmpty(); };
+    for (bool isPart = true; isPart && !holdsNew(item);) {
+        isPart = isFile(item) || isFile(item->parent());
         item = item->parent();
     }
     // Nobody looks for a note among the appointments, just because one of them was open.

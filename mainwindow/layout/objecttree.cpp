@@ -160,6 +160,7 @@ void ObjectTree::startDrag(Qt::DropActions supportedActions) {
     for (const QModelIndex &index : selectedIndexes())
         if (index.flags() & Qt::ItemIsDragEnabled) dragged << index;
     if (dragged.isEmpty()) return;
+    chosen = -1;  // it was pressed to be taken elsewhere, not to hold what comes next
     auto *drag = new QDrag(this);
     drag->setMimeData(model()->mimeData(dragged));
     drag->setPixmap(viewport()->grab(visualRect(dragged.contains(currentIndex()) ? currentIndex() : dragged.first())));
