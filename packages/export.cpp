@@ -138,7 +138,7 @@ QString SaveAsPrepare(QString HTMLBody) {
          "<meta name=\"qrichtext\" content=\"1\" />\n<meta charset=\"utf-8\" />\n"},
         {"<html>", "<html>\n"},
         {"<head>", "<head>\n"},
-        {"</style>", "</style>\n"},
+        {"</style>", "img { max-width: 100%; height: auto; }\n</style>\n"},  // a photo is wider than any screen
         {"</head>", "</head>\n"},
         {"></p>", ">&nbsp;</p>"},
         {"><br /><br /><br />", "><br />"},

@@ -1,4 +1,5 @@
 #include <QCalendarWidget>
+#include <QClipboard>
 #include <QApplication>
 #include <QDateTime>
 #include <QDesktopWidget>
@@ -224,6 +225,32 @@ void openByReturn(const Ui_Kavetta &gui) {
         }
 }
 
+// The keys that everybody tries. The name of what was copied can be pasted into a text, too.
+void copyByKeys(const Ui_Kavetta &gui) {
+    const auto connect = [tree = gui.tvKavetta](QKeySequence::StandardKey keys, QAction *command) {
+        auto *shortcut = new QShortcut(keys, tree, nullptr, nullptr, Qt::WidgetShortcut);
+        QObject::connect(shortcut, &QShortcut::activated, command, [=] {
+            if (keys == QKeySequence::Copy && tree->currentItem())
+                QApplication::clipboard()->setText(tree->currentItem()->text(0));
+            command->trigger();
+        });
+    };
+    connect(QKeySequence::Cut, gui.actionCut);
+    connect(QKeySequence::Copy, gui.actionCopy);
+    connect(QKeySequence::Paste, gui.actionPaste);
+}
+
+// Whoever clicks on one of these tabs writes there next, and not in the page beside it, which had the focus.
+void writeWhereClicked(const Ui_Kavetta &gui) {
+    const QHash<QWidget *, QWidget *> fields = {{gui.tabDontForget, gui.txtDF},
+                                                {gui.tabSearchAndReplace, gui.txtReplaceSearchFor},
+                                                {gui.tabNotes, gui.txtScratchPad}};
+    const auto write = [tabs = gui.tabMainL, fields](int clicked) {
+        if (QWidget *field = fields.value(tabs->widget(clicked))) field->setFocus();
+    };
+    QObject::connect(gui.tabMainL, &QTabWidget::tabBarClicked, gui.tabMainL, write, Qt::QueuedConnection);
+}
+
 // The search field says what it is for, in as many words as there is room for.
 class FittingHint : public QObject {
 public:
@@ -359,6 +386,8 @@ KavettaM::KavettaM() {
     connectDrops(*this);
     connectContextMenus(*this);
     takeOverPasting(*this);
+    copyByKeys(KVGui);
+    writeWhereClicked(KVGui);
     openByReturn(KVGui);
     new FittingHint(KVGui.txtSearchFor);
     new KeysInARow(*this);

@@ -183,7 +183,7 @@ void Export::documentsAsFiles() {
     const QString html = contents("Sea_ 1_2_5000.html");
     QVERIFY(html.contains("<meta charset=\"utf-8\" />"));
     QVERIFY(html.contains("\u4f60 Sand font-weight:600"));
-    QVERIFY(html.contains("src=\"5001.html\""));
+    QVERIFY(html.contains("src=\"5001.html\"") && html.contains("max-width"));
     QVERIFY(html.contains("href=\"50011.html\""));
     QCOMPARE(w().LastUsedSaveAsDir, folder.path() + '/');
 

@@ -2,7 +2,6 @@
 #include <QDropEvent>
 #include <QMimeData>
 #include <QScrollBar>
-#include <QShortcut>
 
 #include "core/kinds.h"
 #include "core/paths.h"
@@ -80,7 +79,7 @@ private slots:
         gui().actionNewNote->trigger();  // into the folder that was just made
         gui().actionNewNote->trigger();
         click("Tickets");
-        emit tree().findChild<QShortcut *>()->activated();  // opened to be read, by the Return key
+        press(Qt::Key_Return);  // opened to be read
         QCOMPARE(gui().stabDocs->currentWidget(), gui().stabDocView);
         gui().actionNewNote->trigger();
         QCOMPARE(placeOf("Tickets"), "Trip");

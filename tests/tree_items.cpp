@@ -64,9 +64,9 @@ private slots:
         QCOMPARE(pictures(5000), 2);
 
         choose(5000);
-        gui().actionCopy->trigger();
+        press(QKeySequence::Copy);
         choose(Root::Bookmarks);
-        gui().actionPaste->trigger();
+        press(QKeySequence::Paste);
         const int copy = itemId(tree().currentItem());
         QVERIFY(copy != 5000);
         QCOMPARE(tree().currentItem()->childCount(), 2);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QShortcut>
 #include <memory>
 
 #include "core/schema.h"
@@ -74,6 +75,12 @@ public:
         ObjectTree &tree = *gui().tvKavetta;
         tree.scrollToItem(item);
         QTest::mouseClick(tree.viewport(), Qt::LeftButton, {}, tree.visualItemRect(item).center());
+    }
+
+    void press(const QKeySequence &keys) {  // in the tree, whether it has the focus or not
+        for (QShortcut *shortcut : gui().tvKavetta->findChildren<QShortcut *>())
+            if (shortcut->key() == keys) return emit shortcut->activated();
+        QFAIL(qPrintable("No command has the keys " + keys.toString()));
     }
 
     KavettaM &w() { return *window; }

@@ -1,4 +1,5 @@
 #include <QScrollBar>
+#include <QTabBar>
 #include <QTextList>
 #include <QTextTable>
 
@@ -405,6 +406,21 @@ private slots:
         use("btnStyleMngrDelete");  // in a hurry
         QCOMPARE(gui().cbxStyleMngrName->findText("Loud"), -1);
         QVERIFY(gui().cbxStyleMngrName->findText("Another") >= 0);
+    }
+
+    void wordsGoToTheTabThatWasClicked() {
+        editor()->setFocus();
+        const QTabBar &tabs = *gui().tabMainL->tabBar();
+        for (const auto &[page, field] : std::initializer_list<std::pair<QWidget *, QWidget *>>{
+                 {gui().tabDontForget, gui().txtDF},
+                 {gui().tabSearchAndReplace, gui().txtReplaceSearchFor},
+                 {gui().tabNotes, gui().txtScratchPad}}) {
+            const QPoint tab = tabs.tabRect(gui().tabMainL->indexOf(page)).center();
+            QTest::mouseClick(gui().tabMainL->tabBar(), Qt::LeftButton, {}, tab);
+            QTRY_COMPARE(w().focusWidget(), field);
+        }
+        gui().tabMainL->setCurrentWidget(gui().tabTreeView);
+        editor()->setFocus();
     }
 
     void theDontForgetPageGetsItsOwnCommands() {
