@@ -114,9 +114,12 @@ QString sealPassword(const QString &password, const QString &server, const QStri
 
 QString openPassword(const QString &stored, const QString &server) {
     if (!stored.startsWith(SealedMark)) return stored;
-    for (const QString &seal : sealsIn(stored))
-        if (const QString opened = openSeal(seal), begins = inFront(server); opened.startsWith(begins))
-            return opened.mid(begins.size());
+    const QString begins = inFront(server);
+    for (const QString &seal : sealsIn(stored)) {
+        const QString opened = openSeal(seal);
+        if (opened.startsWith(begins)) return opened.mid(begins.size());
+        if (!opened.isEmpty() && !opened.contains('\n')) return opened;  // from before it named its server
+    }
     return QString();
 }
 

@@ -87,7 +87,7 @@ QString Mail::StripHTMLBody(const QString &HTMLBody) {
 }
 
 QString Mail::withoutFlood(const QString &HTMLBody) {
-    constexpr int most = 2'000'000, shown = 50'000;
+    constexpr int most = 2'000'000, shown = 200'000;
     if (HTMLBody.size() <= most) return HTMLBody;
     static const QRegularExpression picture("[\"']data:image/[^\"']*+");  // these are no letters to lay out
     qint64 letters = HTMLBody.size();

@@ -263,7 +263,7 @@ void Mails::aShortMailUnfoldsToNoFlood() {
         return gui().txtEmailViewer->toPlainText();
     };
     const QString shown = send(flood);
-    QVERIFY(shown.startsWith("Words") && shown.size() < 100'000);
+    QVERIFY(shown.startsWith("Words") && shown.size() < 200'000);
     QVERIFY(send("<img src=\"data:image/png;base64," + photo + "\"><p>The end</p>").endsWith("The end"));
 }
 
