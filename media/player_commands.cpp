@@ -6,6 +6,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/pages.h"
 #include "media/player.h"
+#include "media/playlists.h"
 #include "media/tracks.h"
 #include "tree/objects.h"
 
@@ -28,12 +29,7 @@ void KavettaM::on_btnTrackPlay_clicked(bool) {
         if (const int DBID = openObject(KVGui.stabAudioTracks); DBID > 0) Track::PlayTrack(*this, DBID);
         return;
     }
-    if (!playerIsThere(*this)) return;
-    if (NowPlayingIsPaused) return setPaused(*this, false);
-    VLCPlayer->stop();
-    idxPlayList = -1;
-    PlayListTimer.start();
-    PlayList();
+    NowPlayingIsPaused ? setPaused(*this, false) : Playlist::playFrom(*this, 0);
 }
 
 // While it is dragged, a slider's value is still the last one.

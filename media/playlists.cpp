@@ -129,6 +129,19 @@ void KavettaM::lstPlaylist_dropEvent(QDropEvent *event) {
     AddTrackToQueue();
 }
 
+void Playlist::playFrom(KavettaM &w, int row) {
+    if (!playerIsThere(w)) return;
+    stopPlaying(w);
+    w.idxPlayList = row - 1;
+    w.PlayListTimer.start();
+    w.PlayList();
+}
+
+void Playlist::connectPage(KavettaM &w) {
+    QObject::connect(w.KVGui.lstPlaylist, &QListWidget::doubleClicked, &w,
+                     [&w](const QModelIndex &entry) { guard(w, [&] { playFrom(w, entry.row()); }); });
+}
+
 void KavettaM::on_btnPlaylistPlay_clicked(bool) { on_btnTrackPlay_clicked(); }
 void KavettaM::on_btnPlaylistStop_clicked(bool) { stopPlaying(*this); }
 void KavettaM::on_btnPlaylistPause_clicked(bool) { setPaused(*this, true); }

@@ -8,5 +8,7 @@ namespace Playlist {
 void CreateNewPlaylist(KavettaM &w);  // with what was gathered while none was open
 void LoadPlaylist(KavettaM &w, int DBID);
 void SavePlaylist(KavettaM &w);  // and closes it
+void playFrom(KavettaM &w, int row);
+void connectPage(KavettaM &w);
 
 }  // namespace Playlist

@@ -22,6 +22,7 @@
 #include "mainwindow/pages.h"
 #include "mainwindow/web.h"
 #include "media/player.h"
+#include "media/playlists.h"
 #include "media/recording.h"
 #include "planning/date_typing.h"
 #include "planning/time_page.h"
@@ -215,8 +216,8 @@ void connectContextMenus(KavettaM &w) {
 }
 
 void openByReturn(const Ui_Kavetta &gui) {
-    for (QAbstractItemView *view :
-         std::initializer_list<QAbstractItemView *>{gui.tvKavetta, gui.lstSearchFor, gui.tvInbox, gui.tvOutbox})
+    for (QAbstractItemView *view : std::initializer_list<QAbstractItemView *>{
+             gui.tvKavetta, gui.lstSearchFor, gui.tvInbox, gui.tvOutbox, gui.lstPlaylist})
         for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Enter}) {
             auto *open = new QShortcut(key, view, nullptr, nullptr, Qt::WidgetShortcut);
             QObject::connect(open, &QShortcut::activated, view, [view] {
@@ -400,6 +401,7 @@ KavettaM::KavettaM() {
     Mail::connectPages(*this);
     TIM::connectPage(*this);
     Image::connectPage(*this);
+    Playlist::connectPage(*this);
     new QShortcut(QKeySequence("Ctrl+Alt+F"), this, SLOT(ToggleFullScreen()));
     new QShortcut(QKeySequence("Ctrl+Alt+S"), this, SLOT(CopyImageFromSelection()));
     // Keys, and clicks beside the handle, move it too.

@@ -337,6 +337,9 @@ void Media::theQueuePlaysInTurn() {
     QCOMPARE(w().focusWidget(), gui().txtDocEditor);
     QCOMPARE(gui().txtMovieStreamName->text(), "Stream  live  now");
     QCOMPARE(QDir(gui().txtOSEnvTmpDir->text()).entryList({"_tmpKV_NowPlaying_*.mp4"}), QStringList());
+
+    emit gui().lstPlaylist->doubleClicked(gui().lstPlaylist->model()->index(1, 0));
+    QCOMPARE(w().NowPlayingType, "movie");
 }
 
 void Media::pausePauses() {
