@@ -16,6 +16,9 @@ KavettaMP::KavettaMP(std::unique_ptr<Player> player, const QString &VideoURL)
     connect(KVGui.hsPlayTime, &QSlider::actionTriggered, this, &KavettaMP::on_hsPlayTime_sliderMoved);
 
     new QShortcut(QKeySequence("Ctrl+Alt+F"), this, SLOT(ToggleViewOfPlayer()));
+    connect(new QShortcut(Qt::Key_Escape, this), &QShortcut::activated, this, [this] {
+        if (isFullScreen()) ToggleViewOfPlayer();
+    });
     KVGui.fraMovie->setContextMenuPolicy(Qt::CustomContextMenu);
     connect(KVGui.fraMovie, &QWidget::customContextMenuRequested, this,
             [this] { KVGui.menuPlayer->popup(QCursor::pos()); });
