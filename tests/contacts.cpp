@@ -213,6 +213,15 @@ private slots:
             return texts.join(' ');
         };
         QCOMPARE(shown(2000), "2525  995 imap.x.org 1993 off on");
+        gui().tabMainR->setCurrentWidget(gui().tabSetup);
+        gui().stabSetup->setCurrentWidget(gui().stabSetupEmailAccounts);
+        activate();
+        QTabWidget *servers = gui().stabEmailSetup;
+        servers->setCurrentWidget(gui().stabEmailSetupReceive);
+        gui().txtEmailAccountsIMAPPassword->setFocus();
+        QTRY_VERIFY(gui().txtEmailAccountsIMAPPassword->hasFocus());
+        servers->setCurrentWidget(gui().stabEmailSetupSend);
+        QCOMPARE(servers->currentIndex(), servers->indexOf(gui().stabEmailSetupSend));
         gui().txtEmailAccountsNickName->setText("Both");
         {
             DialogAnswers answers({"cancel", "save"});

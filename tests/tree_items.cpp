@@ -109,7 +109,8 @@ private slots:
         QCOMPARE(tree().find(5001)->parent()->parent(), tree().find(5002));
         QVERIFY(!tree().find(5000)->isDisabled() && !tree().find(5001)->isDisabled());
 
-        paste(Root::Documents);  // once moved, it is copied
+        paste(Root::Documents, {"ok"});  // once moved, it is copied, but not what hangs below it
+        QVERIFY(said.takeLast().contains("Only “Box” itself was copied"));
         const int copy = itemId(tree().currentItem());
         QCOMPARE(db().value("select docData from DocObj where docID = " + QString::number(copy)).toString(),
                  "<p>box</p>");

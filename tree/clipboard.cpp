@@ -1,5 +1,6 @@
 // Cut, copy and paste of tree items. The window remembers the identifier of the item, which may be gone by the paste.
 #include "core/kinds.h"
+#include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "tree/copy.h"
@@ -37,6 +38,14 @@ void KavettaM::on_actionPaste_triggered(bool) {
     const int type = itemType(source);
     if (type == Entry::Contact) return message(*this, 2967);
     if (type == Entry::TimeItem) return message(*this, 3119);
-    const int copy = CopyObject(*this, target, itemId(source), source->text(0), type);
-    KVGui.tvKavetta->goTo(KVTree::TreeViewNodeSearchByID(*this, copy));
+    const int below = source->childCount();  // before the copy may hang there, too
+    const QString name = source->text(0);
+    QTreeWidgetItem *copy = KVGui.tvKavetta->find(CopyObject(*this, target, itemId(source), name, type));
+    if (!copy) return;
+    KVGui.tvKavetta->goTo(copy);
+    // Whoever takes the copy for a whole one would delete the original.
+    if (const int missing = below - copy->childCount(); missing > 0)
+        messageHtml(
+            *this,
+            GetMsgHTML(3760).replace("_Count_", QString::number(missing)).replace("_Title_", name.toHtmlEscaped()));
 }

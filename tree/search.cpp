@@ -148,8 +148,8 @@ void tellEnd(KavettaM &w, bool inTree) {
     addResult(w, "    Nothing found.", -1, -1);
     addResult(w,
               inTree
-                  ? "\n    Only titles were searched. To search in texts,\n    choose \"Documents\" beside the search "
-                    "field."
+                  ? "\n    Only titles were searched. To search in texts,\n    choose \"Documents\" or \"Email\"\n    "
+                    "beside the search field."
                   : "\n    Titles are found under \"Treeview\"\n    beside the search field.",
               -1, -1);
 }
