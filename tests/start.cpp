@@ -37,6 +37,7 @@ private slots:
         }
         QCOMPARE(w().DBName, folder.filePath("Müllers Büro.db"));
         QVERIFY(w().DBOpenWentFine);
+        quit();  // before the folder goes
     }
 
     void staysInOneWindow() {
