@@ -215,23 +215,20 @@ void Objects::deletingAsksFirst() {
 void Objects::opensObjectsByTheirKind_data() {
     QTest::addColumn<int>("type");
     QTest::addColumn<QString>("page");
-    QTest::addColumn<bool>("selectionFollowsPage");
-    QTest::newRow("document") << 3 << "tabDocs" << false;
-    QTest::newRow("note") << 6 << "tabDocs" << false;
-    QTest::newRow("web address") << 7 << "tabInternet" << false;
-    QTest::newRow("office file") << 200 << "tabDocs" << false;
-    QTest::newRow("last office file") << 399 << "tabDocs" << false;
-    QTest::newRow("text file") << 699 << "tabDocs" << false;
-    QTest::newRow("any file") << 900 << "tabDocs" << true;
-    QTest::newRow("unknown") << 717 << "tabDocs" << true;
+    QTest::newRow("document") << 3 << "tabDocs";
+    QTest::newRow("note") << 6 << "tabDocs";
+    QTest::newRow("web address") << 7 << "tabInternet";
+    QTest::newRow("office file") << 200 << "tabDocs";
+    QTest::newRow("last office file") << 399 << "tabDocs";
+    QTest::newRow("text file") << 699 << "tabDocs";
+    QTest::newRow("any file") << 900 << "tabDocs";
+    QTest::newRow("unknown") << 717 << "tabDocs";
 }
 void Objects::opensObjectsByTheirKind() {
     QFETCH(int, type);
     QFETCH(QString, page);
-    QFETCH(bool, selectionFollowsPage);
     start();
-    const int welcome = openObject(gui().stabDocView);
-    QVERIFY(welcome >= 1000);
+    QVERIFY(openObject(gui().stabDocView) >= 1000);  // which the tree doesn't go back to
     db().run("insert into DocObj (docID, docType, docData) values (5000, 3, 'Text')");
     db().run(
         "insert into binObj (binID, binType, binData) values (5001, 7, 'about:blank'), (5002, 17, '5003'), (5003, 17, "
@@ -241,7 +238,7 @@ void Objects::opensObjectsByTheirKind() {
     gui().tvKavetta->setCurrentItem(item);
     KVObject::ViewSelected(w());
     QCOMPARE(gui().tabMainR->currentWidget()->objectName(), page);
-    QCOMPARE(itemId(gui().tvKavetta->currentItem()), selectionFollowsPage ? welcome : DBID);
+    QCOMPARE(itemId(gui().tvKavetta->currentItem()), DBID);
     QCOMPARE(w().NavList.last().DBID, DBID);
 
     // Through bookmarks too, also when they lead round in a circle

@@ -207,7 +207,7 @@ void KavettaM::WebDownloadSC(QWebEngineDownloadItem *DownloadMetaData) {
                                             .arg(address.fileName().isEmpty() ? address.host() : address.fileName()),
                                         15000);
     const QString name = DownloadMetaData->suggestedFileName();
-    QTimer::singleShot(0, this, [=] { guard(*this, [&] { WebDownload(address, name); }); });
+    QTimer::singleShot(0, this, [=, this] { guard(*this, [&] { WebDownload(address, name); }); });
 }
 
 void KavettaM::WebDownload(const QUrl &address, const QString &suggestedName) {

@@ -62,7 +62,6 @@ void fillAgain(KavettaM &w, const QSet<int> &types) {
 namespace {
 
 bool between(int type, int first, int last) { return type >= first && type <= last; }
-bool opensOutside(int type) { return between(type, 200, 399) || between(type, 600, 699); }
 
 void open(KavettaM &w, int type, int DBID, Opens::Command Opener::*how) {
     for (const Opener &opener : openers())
@@ -100,8 +99,9 @@ const Opens bookmarks({Entry::Bookmark}, followBookmark, nothing);
 void KVObject::GetDataForViewOrPlay(KavettaM &w, int EntryType, int DBID) {
     w.PreviewID = -1;
     open(w, EntryType, DBID, &Opener::show);
-    // Files that open outside leave the page on the right as it was, and a bookmark has led to its target.
-    if (!opensOutside(EntryType) && EntryType != Entry::Bookmark) KVTree::WhereAmI(w);
+    // Files that open outside leave another object on the page, which the next "Delete" isn't meant for.
+    const QWidget *page = shownPage(w);
+    if (page && openObject(page) == DBID) KVTree::WhereAmI(w);
     Navigate::Update(w, DBID);
     w.PreviousType = EntryType;
 }
