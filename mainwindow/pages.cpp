@@ -102,9 +102,24 @@ QString titleOf(KavettaM &w, const Page &page) {
     return title.isEmpty() ? "Untitled" : title.toHtmlEscaped();
 }
 
+// As the tabs call it
+QString nameOf(const QWidget *page) {
+    QString name;
+    for (const QWidget *at = page->parentWidget(); at; at = at->parentWidget())
+        if (const auto *tabs = qobject_cast<const QTabWidget *>(at))
+            for (int i = 0; i < tabs->count(); ++i)
+                if (tabs->widget(i) == page || tabs->widget(i)->isAncestorOf(page))
+                    name = tabs->tabText(i) + (name.isEmpty() ? "" : ", ") + name;
+    return name.remove('&');
+}
+
 bool mayLeave(KavettaM &w, const Page &page) {
     if (!isChanged(page)) return true;
-    const auto save = askToSave(w, GetMsgHTML(9103).replace("_Title_", titleOf(w, page)));
+    QString title = titleOf(w, page);
+    for (const Page &other : pages(w))  // which of the two it is about
+        if (other.widget != page.widget && openObject(other.widget) == openObject(page.widget) && isChanged(other))
+            title += " (" + nameOf(page.widget).toHtmlEscaped() + ')';
+    const auto save = askToSave(w, GetMsgHTML(9103).replace("_Title_", title));
     if (!save || !*save) return save.has_value();
     {
         const ObjectTree::ComesBack back(*w.KVGui.tvKavetta);  // saving goes to the page's own item
@@ -126,17 +141,6 @@ void clear(KavettaM &w, const Page &page) {
     }
     if (page.clear) page.clear(w);
     setOpenObject(page.widget, 0);
-}
-
-// As the tabs call it
-QString nameOf(const QWidget *page) {
-    QString name;
-    for (const QWidget *at = page->parentWidget(); at; at = at->parentWidget())
-        if (const auto *tabs = qobject_cast<const QTabWidget *>(at))
-            for (int i = 0; i < tabs->count(); ++i)
-                if (tabs->widget(i) == page || tabs->widget(i)->isAncestorOf(page))
-                    name = tabs->tabText(i) + (name.isEmpty() ? "" : ", ") + name;
-    return name.remove('&');
 }
 
 // An empty text says "press New" only where there is nothing to write on.

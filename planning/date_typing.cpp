@@ -68,9 +68,22 @@ public:
         line->installEventFilter(this);
     }
 
-    bool eventFilter(QObject *, QEvent *event) override {
+    bool eventFilter(QObject *target, QEvent *event) override {
         if (event->type() == QEvent::KeyPress) return press(static_cast<QKeyEvent *>(event));
         if (event->type() == QEvent::FocusIn || event->type() == QEvent::MouseButtonPress) typed.clear();
+        if (target == line && event->type() == QEvent::MouseButtonRelease)
+            choose([this] {
+                if (!line->hasSelectedText()) field->setSelectedSection(field->currentSection());
+            });
+        if (target == field && event->type() == QEvent::FocusIn) {
+            const Qt::FocusReason reason = static_cast<QFocusEvent *>(event)->reason();
+            if (reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason)
+                choose([this] {
+                    // The day is known by then; without a time the field stays as it is.
+                    if (field->displayedSections() & QDateTimeEdit::HourSection)
+                        field->setSelectedSection(QDateTimeEdit::HourSection);
+                });
+        }
         if (event->type() == QEvent::MouseButtonRelease &&
             static_cast<QMouseEvent *>(event)->button() == Qt::MiddleButton)
             return paste(QClipboard::Selection);
@@ -88,6 +101,12 @@ public:
     }
 
 private:
+    // What the next digits replace, once the field has done with the event
+    template <class Choice>
+    void choose(Choice choice) {
+        QMetaObject::invokeMethod(this, choice, Qt::QueuedConnection);
+    }
+
     bool enter(const QString &text) {
         const auto date = readDate(text, before);
         if (!date) return false;

@@ -80,7 +80,7 @@ void bringBackUnsavedText(KavettaM &w) {
     db.transaction([&] {
         const QString now = timeStamp();
         for (const Row &text : db.rows("select * from " + table)) {
-            const QString title = text["utTitle"].toString();
+            const QString title = text["utTitle"].toString().remove(", not saved");  // nor the time before
             addObject(db, Root::New, Entry::Document, (title.isEmpty() ? "Untitled" : title) + ", not saved",
                       {{"docBelongsToID", Root::New},
                        {"docCrDate", now},

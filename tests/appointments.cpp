@@ -108,6 +108,17 @@ private slots:
         QCOMPARE(ends->text(), "2026_Jan_14_15:30");
         begin(QDateTimeEdit::HourSection, "15");  // still before its end
         QCOMPARE(ends->text(), "2026_Jan_14_15:30");
+        ends->setFocus(Qt::TabFocusReason);  // where the hour comes next
+        QCoreApplication::processEvents();
+        QTest::keyClicks(ends, "1645");
+        QCOMPARE(ends->text(), "2026_Jan_14_16:45");
+        auto *line = ends->findChild<QLineEdit *>();
+        QPoint hour(0, line->height() / 2);
+        while (line->cursorPositionAt(hour) < 13) ++hour.rx();
+        QTest::mouseClick(line, Qt::LeftButton, {}, hour);
+        QCoreApplication::processEvents();
+        QTest::keyClicks(ends, "17");
+        QCOMPARE(ends->text(), "2026_Jan_14_17:45");
         ends->setTime(QTime(23, 0));
         begin(QDateTimeEdit::HourSection, "23");
         begin(QDateTimeEdit::MinuteSection, "30");

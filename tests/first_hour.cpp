@@ -164,6 +164,7 @@ private slots:
             }
         }
         click("Trip");
+        gui().tabMainL->setCurrentWidget(gui().tabDontForget);
         drop(gui().txtSearchFor, path);
         QTRY_COMPARE(placeOf("ticket.txt"), "Trip");
         click("ticket.txt");

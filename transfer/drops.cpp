@@ -31,7 +31,8 @@ void KavettaM::txtSearchFor_dragEnterEvent(QDragEnterEvent *event) { acceptCopy(
 void KavettaM::txtSearchFor_dragMoveEvent(QDragMoveEvent *event) { acceptCopy(event); }
 void KavettaM::txtSearchFor_dropEvent(QDropEvent *event) {
     acceptCopy(event);
-    if (KVGui.tabMainL->currentWidget() != KVGui.tabTreeView || !event->mimeData()->hasUrls()) return;
+    if (!event->mimeData()->hasUrls()) return;
+    KVGui.tabMainL->setCurrentWidget(KVGui.tabTreeView);  // where they can be seen then
     collect(*this, event->mimeData());
     // The program that the files come from stands still until the drop has ended.
     QTimer::singleShot(0, this, [this] { guard(*this, [this] { on_btnImportDropped_clicked(); }); });
