@@ -238,7 +238,9 @@ void Edit::InsertAsURL(KavettaM &w) {
     bool entered = false;
     const QString address = QInputDialog::getText(&w, title, GetMsgText(3049), QLineEdit::Normal, "http://", &entered);
     if (!entered) return;
-    const QString text = QInputDialog::getText(&w, title, GetMsgText(3050), QLineEdit::Normal, address, &entered);
+    const QString chosen = editor->textCursor().selectedText().section(QChar::ParagraphSeparator, 0, 0);
+    const QString text = QInputDialog::getText(&w, title, GetMsgText(3050), QLineEdit::Normal,
+                                               chosen.isEmpty() ? address : chosen, &entered);
     if (entered) insertMarked(editor, text, address);
 }
 

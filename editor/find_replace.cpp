@@ -86,7 +86,7 @@ void KavettaM::on_btnReplaceAll_clicked(bool) {
     if (!editor || text.isEmpty()) return;
     QTextCursor cursor = editor->textCursor();
     int count = 0;
-    const int from = cursor.selectionEnd();
+    const int from = cursor.selectionStart();  // what "Find next" has just found is meant, too
     cursor.beginEditBlock();
     for (QTextBlock block = editor->document()->findBlock(from); block.isValid(); block = block.next()) {
         const QString old = block.text();

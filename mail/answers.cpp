@@ -87,6 +87,7 @@ void Mail::EmailThis(KavettaM &w, QTreeWidgetItem *item) {
     if (CreateNewEmail(w, *subject, people) < 0) return;
     w.KVGui.tvKavetta->goTo(KVTree::TreeViewNodeSearchByID(w, DBID));
     w.AddAsEmailAttachment();
+    w.KVGui.tvKavetta->goTo(KVTree::TreeViewNodeSearchByID(w, openObject(w.KVGui.stabEmailSend)));
     Edit::EnforceFontSettings(w, w.KVGui.txtEmailEditor);
     writeOnPage(w, w.KVGui.stabEmailSend);
 }

@@ -366,6 +366,7 @@ int Mail::answer(KavettaM &w, int DBID, int parent, const QString &to, const QSt
     store(w, db, draft, parent, written(w));
     setReadStatus(db, draft, "R");
     setOpenObject(gui.stabEmailSend, draft);
+    gui.tvKavetta->goTo(gui.tvKavetta->find(draft));  // what is deleted now is the answer, not the mail
     return draft;
 }
 

@@ -72,6 +72,16 @@ std::optional<QString> prompt(KavettaM &w, const QString &labelHtml, const QStri
 }
 
 void letShow(QLineEdit *password) {
+    // Nobody sees what is there already, and a new password typed behind it would be neither.
+    struct TypedAnew : QObject {
+        using QObject::QObject;
+        bool eventFilter(QObject *field, QEvent *event) override {
+            if (event->type() == QEvent::FocusIn)
+                QMetaObject::invokeMethod(static_cast<QLineEdit *>(field), &QLineEdit::selectAll, Qt::QueuedConnection);
+            return false;
+        }
+    };
+    password->installEventFilter(new TypedAnew(password));
     const QIcon show("images/ui/showPassword.png"), hide("images/ui/hidePassword.png");
     QAction *button = password->addAction(show, QLineEdit::TrailingPosition);
     button->setToolTip(GetMsgText(3555));

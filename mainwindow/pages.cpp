@@ -3,6 +3,7 @@
 #include <QAbstractSpinBox>
 #include <QCheckBox>
 #include <QComboBox>
+#include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMetaProperty>
@@ -79,6 +80,18 @@ Content contentOf(const QWidget *field) {
 
 const char *const storedContent = "storedContent", *const otherWork = "otherWork";
 
+QVector<QWidget *> changedFields(const Page &page) {
+    QVector<QWidget *> changed;
+    for (QWidget *field : fields(page.widget)) {
+        const bool isList = page.lists.contains(field);
+        if (!isList && (page.besides.contains(field) || isOneOf<QListWidget, QTreeWidget>(field))) continue;
+        const Content now = contentOf(field), stored = field->property(storedContent).value<Content>();
+        if (isList ? now.rows == stored.rows : now.entered == stored.entered) continue;
+        if (openObject(page.widget) > 0 || (isOneOf<QLineEdit>(field) && !now.entered.isEmpty())) changed << field;
+    }
+    return changed;
+}
+
 bool isChanged(const Page &page) {
     if (!page.save) return false;
     const bool isNew = openObject(page.widget) < 0;  // then only words are worth a question
@@ -86,14 +99,7 @@ bool isChanged(const Page &page) {
     for (const QTextEdit *text : page.widget->findChildren<QTextEdit *>())
         if (text->document()->isModified() && !text->isReadOnly() && !(isNew && text->document()->isEmpty()))
             return true;
-    for (QWidget *field : fields(page.widget)) {
-        const bool isList = page.lists.contains(field);
-        if (!isList && (page.besides.contains(field) || isOneOf<QListWidget, QTreeWidget>(field))) continue;
-        const Content now = contentOf(field), stored = field->property(storedContent).value<Content>();
-        if (isList ? now.rows == stored.rows : now.entered == stored.entered) continue;
-        if (!isNew || (isOneOf<QLineEdit>(field) && !now.entered.isEmpty())) return true;
-    }
-    return false;
+    return !changedFields(page).isEmpty();
 }
 
 QString titleOf(KavettaM &w, const Page &page) {
@@ -199,6 +205,19 @@ bool isChanged(KavettaM &w, const QWidget *widget) {
     for (const Page &page : pages(w))
         if (page.widget == widget) return isChanged(page);
     return false;
+}
+
+QStringList changedFields(KavettaM &w, const QWidget *widget) {
+    QStringList entered;
+    for (const Page &page : pages(w))
+        for (QWidget *field : page.widget == widget ? changedFields(page) : QVector<QWidget *>()) {
+            const Content content = contentOf(field);
+            for (const QLabel *label : widget->findChildren<QLabel *>())
+                if (label->buddy() == field && !field->objectName().contains("Passw"))
+                    entered << label->text().remove('&') + ": " +
+                                   (page.lists.contains(field) ? content.rows.join(", ") : content.entered);
+        }
+    return entered;
 }
 
 void setChanged(QWidget *page, bool changed) { page->setProperty(otherWork, changed); }

@@ -51,6 +51,8 @@ void showPage(KavettaM &w, QWidget *page);     // brings it to the front
 void writeOnPage(KavettaM &w, QWidget *page);  // and the cursor into its editor
 
 bool isChanged(KavettaM &w, const QWidget *page);
+// What the user has entered there besides long texts and passwords, as "Location: Room 7"
+QStringList changedFields(KavettaM &w, const QWidget *page);
 void setChanged(QWidget *page, bool changed);  // by work that no text and no field shows, such as turning a picture
 // Lets the user save the page if it has unsaved work. False when it is to stay as it is.
 bool mayLeave(KavettaM &w, const QWidget *page);

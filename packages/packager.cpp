@@ -178,7 +178,8 @@ void PackageMngr::SavePackage(KavettaM &w) {
     const bool hasPassword = w.PasswdPublic != "PasswdDidNotMatch";
     const auto password =
         hasPassword ? w.PasswdPublic : prompt(w, GetMsgHTML(9170), {}, {400, 100}, QLineEdit::Password);
-    if (!password || password->isEmpty()) return;
+    if (!password) return;
+    if (password->isEmpty()) throw Failure("Without a password, anybody could read the package. It was not saved.");
 
     const QString entered = gui.txtPackagerName->text().trimmed(),
                   name = entered.isEmpty() ? "Kavetta package" : entered;

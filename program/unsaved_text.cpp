@@ -49,9 +49,11 @@ private:
 
     void store(const Page &page) {
         const QTextDocument *text = page.editor->document();
-        const bool isUnsaved = text->isModified() && !text->isEmpty() && !isSecret(page.widget);
-        const int revision = isUnsaved ? text->revision() : 0;
-        if (stored.value(page.widget) == revision) return;
+        const bool hasWords = text->isModified() && !text->isEmpty(), isOpen = !isSecret(page.widget);
+        const QStringList fields = isOpen ? changedFields(w, page.widget) : QStringList();
+        const bool isUnsaved = isOpen && (hasWords || !fields.isEmpty());
+        const Work work(hasWords && isOpen ? text->revision() : 0, fields);
+        if (stored.value(page.widget) == work) return;
         Database db(w.DBName);
         db.command("pragma busy_timeout = 100");
         db.transaction([&] {
@@ -60,14 +62,16 @@ private:
             if (isUnsaved)
                 db.insert(table, {{"utPage", page.widget->objectName()},
                                   {"utTitle", page.title ? page.title->text() : QString()},
+                                  {"utFields", fields.join('\n')},
                                   {"utHTML", text->toHtml()}});
         });
-        stored[page.widget] = revision;
+        stored[page.widget] = work;
     }
 
     static constexpr int interval = 5000;
     KavettaM &w;
-    QHash<const QWidget *, int> stored;  // the revision of each text that is in the table
+    using Work = std::pair<int, QStringList>;  // the revision of the text, and what stands in the fields
+    QHash<const QWidget *, Work> stored;       // is in the table
 };
 
 }  // namespace
@@ -81,12 +85,15 @@ void bringBackUnsavedText(KavettaM &w) {
         const QString now = timeStamp();
         for (const Row &text : db.rows("select * from " + table)) {
             const QString title = text["utTitle"].toString().remove(", not saved");  // nor the time before
+            QString page = text["utHTML"].toString();
+            for (const QString &field : text["utFields"].toString().split('\n', Qt::SkipEmptyParts))
+                page.insert(page.lastIndexOf("</body>"), "<p>" + field.toHtmlEscaped() + "</p>");
             addObject(db, Root::New, Entry::Document, (title.isEmpty() ? "Untitled" : title) + ", not saved",
                       {{"docBelongsToID", Root::New},
                        {"docCrDate", now},
                        {"docModDate", now},
                        {"docAttachmentIDs", "0"},
-                       {"docData", text["utHTML"]}});
+                       {"docData", page}});
         }
         forgetUnsavedText(db);
     });

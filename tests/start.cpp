@@ -82,6 +82,7 @@ private slots:
             gui().actionNewDocument->trigger();
         }
         QTest::keyClicks(gui().txtDocEditor, "Chapter one");
+        gui().txtDocEditTitle->setText("Novel");
         const auto kept = [&] {
             return db().hasTable("UnsavedText") ? db().value("select max(utHTML) from UnsavedText").toString() : "";
         };
@@ -101,10 +102,11 @@ private slots:
             restart();
         }
         const auto found =
-            gui().tvKavetta->findItems("Report, not saved (restored)", Qt::MatchRecursive | Qt::MatchExactly);
+            gui().tvKavetta->findItems("Novel, not saved (restored)", Qt::MatchRecursive | Qt::MatchExactly);
         QCOMPARE(found.size(), 1);
         emit gui().tvKavetta->itemDoubleClicked(found.first(), 0);
-        QVERIFY(gui().txtDocViewer->toPlainText().contains("Chapter one"));
+        const QString words = gui().txtDocViewer->toPlainText();
+        QVERIFY(words.contains("Chapter one") && words.contains("Title: Novel"));
     }
 
     void unusableFiles() {
