@@ -142,7 +142,7 @@ void KavettaM::on_btnNewTable_clicked(bool) {
     const auto columns = askSize(*this, GetMsgHTML(3166), 4, mostColumns);
     if (!columns) return;
     QTextTableFormat format = withBorder({});
-    format.setWidth(QTextLength(QTextLength::PercentageLength, 100));
+    format.setWidth(QTextLength(QTextLength::PercentageLength, 99));  // with 100, Qt may be a pixel off the page
     const QTextTable *table = editor->textCursor().insertTable(*rows, *columns, format);
     editor->setTextCursor(table->firstCursorPosition());
 }
