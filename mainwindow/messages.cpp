@@ -76,7 +76,10 @@ void letShow(QLineEdit *password) {
     struct TypedAnew : QObject {
         using QObject::QObject;
         bool eventFilter(QObject *field, QEvent *event) override {
-            if (event->type() == QEvent::FocusIn)
+            if (event->type() != QEvent::FocusIn) return false;
+            const Qt::FocusReason reason = static_cast<QFocusEvent *>(event)->reason();
+            // Whoever comes back from another window or a menu goes on where he was.
+            if (reason != Qt::ActiveWindowFocusReason && reason != Qt::PopupFocusReason)
                 QMetaObject::invokeMethod(static_cast<QLineEdit *>(field), &QLineEdit::selectAll, Qt::QueuedConnection);
             return false;
         }

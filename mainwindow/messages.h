@@ -28,7 +28,9 @@ std::optional<QString> prompt(KavettaM &w, const QString &labelHtml, const QStri
                               QSize size = {400, 100}, QLineEdit::EchoMode echo = QLineEdit::Normal,
                               const QString &title = {});
 
-void letShow(QLineEdit *password);  // by a button in the field, for whoever wants to see what he types
+// By a button in the field, for whoever wants to see what he types. What stands there is replaced by what is typed
+// next.
+void letShow(QLineEdit *password);
 
 // Lines for the end of a message, and how many more there are when they are too many to read
 QString firstLines(const QStringList &htmlLines, const QString &lineBreak = "<br>");

@@ -122,9 +122,12 @@ QString nameOf(const QWidget *page) {
 bool mayLeave(KavettaM &w, const Page &page) {
     if (!isChanged(page)) return true;
     QString title = titleOf(w, page);
-    for (const Page &other : pages(w))  // which of the two it is about
-        if (other.widget != page.widget && openObject(other.widget) == openObject(page.widget) && isChanged(other))
-            title += " (" + nameOf(page.widget).toHtmlEscaped() + ')';
+    const QVector<Page> all = pages(w);
+    const auto isSame = [&](const Page &other) {
+        return other.widget != page.widget && openObject(other.widget) == openObject(page.widget) && isChanged(other);
+    };
+    if (std::any_of(all.begin(), all.end(), isSame))  // which of them it is about
+        title += " (" + nameOf(page.widget).toHtmlEscaped() + ')';
     const auto save = askToSave(w, GetMsgHTML(9103).replace("_Title_", title));
     if (!save || !*save) return save.has_value();
     {

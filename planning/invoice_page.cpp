@@ -139,11 +139,6 @@ void showAmounts(const Ui_Kavetta &gui, const InvoiceRecord &invoice) {
         field->setText(invoice.invTotal);
 }
 
-InvoiceDefaults defaults(const Ui_Kavetta &gui) {
-    return {gui.txtDefaultCurrency->text(), gui.txtDefaultPPU->text(), gui.txtDefaultUnits->text(),
-            gui.txtDefaultVATPerc->text(), gui.txtDefaultIntroText->toHtml()};
-}
-
 // All but the customer and the template, which a new invoice takes over from the one before
 void fillPage(const Ui_Kavetta &gui, const InvoiceRecord &invoice) {
     gui.txtCreateInvoiceID->setText(invoice.invInvoiceID);
@@ -167,6 +162,11 @@ void fillPage(const Ui_Kavetta &gui, const InvoiceRecord &invoice) {
         }
     }
     showAmounts(gui, invoice);
+}
+
+InvoiceDefaults defaults(const Ui_Kavetta &gui) {
+    return {gui.txtDefaultCurrency->text(), gui.txtDefaultPPU->text(), gui.txtDefaultUnits->text(),
+            gui.txtDefaultVATPerc->text(), gui.txtDefaultIntroText->toHtml()};
 }
 
 void startWithDefaults(const Ui_Kavetta &gui, InvoiceRecord &invoice) {

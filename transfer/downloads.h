@@ -23,10 +23,10 @@ private:
 
 namespace KVDownload {
 
-// Downloads what lies at KavettaM::DownloadURL while the user goes on working. Its name, where the server gave one, tells
-// the kind of file when nothing else does. Gives the path of the whole file, which
-// the caller stores and removes; an empty one when there is none, and the user knows why. The window lives on
-// meanwhile, so what its items and pages were before need not be true afterwards.
+// Downloads what lies at KavettaM::DownloadURL while the user goes on working. Its name, where the server gave one,
+// tells the kind of file when nothing else does. Gives the path of the whole file, which the caller stores and removes;
+// an empty one when there is none, and the user knows why. The window lives on meanwhile, so what its items and pages
+// were before need not be true afterwards.
 QString FromURL(KavettaM &w, const QString &name = {});
 
 }  // namespace KVDownload
