@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "core/failure.h"
+#include "core/names.h"
 #include "core/zone.h"
 
 namespace {
@@ -176,8 +177,8 @@ CalendarEvent readCalendar(const QString &text, const Zone &zone) {
     if (icalproperty *day = icalcomponent_get_first_property(found, ICAL_RECURRENCEID_PROPERTY))
         event.occurrence = icalproperty_get_value_as_string(day);
     event.sequence = icalcomponent_get_sequence(found);
-    event.summary = textOf(found, ICAL_SUMMARY_PROPERTY);
-    event.location = textOf(found, ICAL_LOCATION_PROPERTY);
+    event.summary = cutName(textOf(found, ICAL_SUMMARY_PROPERTY));
+    event.location = cutName(textOf(found, ICAL_LOCATION_PROPERTY));
     event.description = textOf(found, ICAL_DESCRIPTION_PROPERTY);
     if (icalproperty *organizer = icalcomponent_get_first_property(found, ICAL_ORGANIZER_PROPERTY))
         event.organizer = addressOf(icalproperty_get_organizer(organizer));
@@ -186,7 +187,7 @@ CalendarEvent readCalendar(const QString &text, const Zone &zone) {
         Attendee attendee;
         attendee.address = addressOf(icalproperty_get_attendee(next));
         if (icalparameter *name = icalproperty_get_first_parameter(next, ICAL_CN_PARAMETER))
-            attendee.name = QString::fromUtf8(icalparameter_get_cn(name));
+            attendee.name = cutName(QString::fromUtf8(icalparameter_get_cn(name)));
         icalparameter *status = icalproperty_get_first_parameter(next, ICAL_PARTSTAT_PARAMETER);
         attendee.status = status ? icalparameter_enum_to_string(icalparameter_get_partstat(status)) : "NEEDS-ACTION";
         event.attendees << attendee;

@@ -1,36 +1,66 @@
 #include "core/names.h"
 
+#include <QFileInfo>
 #include <QLocale>
-#include <QRegularExpression>
+#include <algorithm>
+
+#include "core/formats.h"
 
 namespace {
 
 QString replaced(const QString &text, const char *characters) {
-    QString safe = withoutTurns(text.trimmed());
+    QString safe = cutName(text.trimmed()).trimmed();
     for (const char *c = characters; *c; ++c) safe.replace(QLatin1Char(*c), QLatin1Char('_'));
     return safe;
 }
 
+bool turns(QChar c) { return (c >= 0x202a && c <= 0x202e) || (c >= 0x2066 && c <= 0x2069); }
+bool controls(QChar c) { return (c < 0x20 && c != '\t') || c == 0x7f; }
+
+// The ending with its dot; empty for a name without one
+QString endingOf(const QString &name) {
+    const int dot = name.lastIndexOf('.');
+    return dot > 0 && name.size() - dot <= 16 ? name.mid(dot) : QString();
+}
+
 }  // namespace
 
-QString withoutTurns(QString name) {
-    static const QRegularExpression marks("[\\x{202a}-\\x{202e}\\x{2066}-\\x{2069}]");
-    return name.remove(marks);
+QString cutName(const QString &name) {
+    QString cut = name.left(longestName);
+    if (name.size() > longestName && cut.at(cut.size() - 1).isHighSurrogate()) cut.chop(1);
+    const auto isOdd = [](QChar c) { return turns(c) || controls(c); };
+    if (std::none_of(cut.cbegin(), cut.cend(), isOdd)) return cut;
+    cut.resize(int(std::remove_if(cut.begin(), cut.end(), turns) - cut.begin()));
+    std::replace_if(cut.begin(), cut.end(), controls, QChar(' '));
+    return cut;
 }
 
 QString FileSanatize(const QString &xData) { return replaced(xData, ",<>*;:|&$%()[]{}\\/'\""); }
 
 QString NameSanatize(const QString &xData) { return replaced(xData, "*;'\""); }
 
-QString shortFileName(const QString &name) {
-    const int dot = name.lastIndexOf('.');
-    const QString extension = dot > 0 && name.size() - dot <= 16 ? name.mid(dot) : QString();
-    QString base = name.left(name.size() - extension.size());
-    while (base.toUtf8().size() > 200) {
+QString fileName(const QString &name, const QString &ending) {
+    QString base = FileSanatize(name);
+    while (base.startsWith('.')) base.remove(0, 1);
+    if (base.isEmpty()) base = "Unnamed";
+    QString last = endingOf(base);
+    const auto kindOf = [](const QString &ending) { return GetFormatType(ending.mid(1)).FileExt; };
+    const bool hasIt =
+        base.endsWith(ending, Qt::CaseInsensitive) || (!last.isEmpty() && kindOf(last) == kindOf(ending));
+    if (!hasIt) last = ending.left(16);
+    if (hasIt) base.chop(last.size());
+    while (base.toUtf8().size() > 200) {  // of 255, as numbers and marks may come to it
         base.chop(1);
-        if (!base.isEmpty() && base.at(base.size() - 1).isHighSurrogate()) base.chop(1);
+        if (base.at(base.size() - 1).isHighSurrogate()) base.chop(1);
     }
-    return base + extension;
+    return base + last;
+}
+
+QString freePath(const QString &folder, const QString &fileName) {
+    const QString ending = endingOf(fileName), base = folder + fileName.chopped(ending.size());
+    QString path = folder + fileName;
+    for (int i = 2; QFileInfo::exists(path); ++i) path = QString("%1 %2%3").arg(base).arg(i).arg(ending);
+    return path;
 }
 
 QString CUTTime(int tzHour, int tzMinute, int CUTHourOffset, int CUTMinuteOffset) {

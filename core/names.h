@@ -3,14 +3,20 @@
 #include <QDateTime>
 #include <QString>
 
-QString FileSanatize(const QString &xData);  // safe as a file name
+// Mails, packages, web pages and files bring names of any length and with any letters, and each passes here where it
+// enters. On one line, cut where nobody reads on, and without the marks that turn what follows around: in
+// "photo[mark]fdp.sh" they make it read "photohs.pdf".
+QString cutName(const QString &name);
+inline constexpr int longestName = 1000;
+
+QString FileSanatize(const QString &xData);  // safe as a part of a file name
 QString NameSanatize(const QString &xData);  // safe as a display name
 
-// A mark in "photo[mark]fdp.sh" would turn the rest around, so that it reads "photohs.pdf".
-QString withoutTurns(QString name);
-
-// File systems take names of 255 bytes at most, mail subjects are longer. Shortens the part before the extension.
-QString shortFileName(const QString &name);
+// The name of a file for other programs and for the user's folders: never a hidden one, with the ending where it lacks
+// it ("Photo.JPG" has ".jpg"), and no longer than file systems take.
+QString fileName(const QString &name, const QString &ending = {});
+// In a folder, which ends with a separator, under the next number where the name is taken: "photo 2.jpg"
+QString freePath(const QString &folder, const QString &fileName);
 
 bool isMonospace(const QString &fontFamily);  // by its name
 

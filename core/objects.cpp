@@ -6,13 +6,15 @@
 #include "core/references.h"
 #include "core/schema.h"
 
-Object addObject(Database &db, int parent, int type, const QString &name, const Values &columns) {
+Object addObject(Database &db, int parent, int type, const QString &wholeName, const Values &columns) {
     const Kind &kind = kindOf(type);
+    const QString name = cutName(wholeName);
     return db.transaction([&] {
         Values row = {{kind.type, type}, {kind.owner, parent}};
         for (const QString &column : kind.names) row << std::pair(column, QVariant(name));
         Object object = {0, parent, type, name};
-        for (const auto &column : columns) {
+        for (auto column : columns) {
+            if (kind.names.contains(column.first)) column.second = cutName(column.second.toString());
             if (column.first == kind.key) object.id = column.second.toInt();
             const auto known =
                 std::find_if(row.begin(), row.end(), [&](const auto &other) { return other.first == column.first; });

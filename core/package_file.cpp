@@ -69,6 +69,7 @@ QString valueOf(const Kind &kind, const QString &column, bool renumber) {
     if (column == kind.key) return "moved.target";
     if (renumber && column == kind.owner)  // the roots are the same everywhere
         return QString("case when %1 < 1000 then %1 else coalesce(%2, %3) end").arg(value, other).arg(Root::New);
+    if (kind.names.contains(column)) return QString("substr(%1, 1, %2)").arg(value).arg(longestName);
     if (renumber && kind.links.contains(column))
         return QString("case typeof(%1) when 'integer' then coalesce(%2, -1) else %1 end").arg(value, other);
     return value;
@@ -140,8 +141,6 @@ QVector<TreeRow> readPackage(const QString &file) {
     for (TreeRow &row : rows) {
         row.type = row.type.toInt();
         row.level = qMin(row.level, 31);  // a chain of thousands would end every program that shows it
-        row.name.truncate(10000);         // and a name of millions of letters holds up the tree for seconds
-        row.name = withoutTurns(row.name);
     }
     return rows;
 }

@@ -232,7 +232,7 @@ static TrackTags tagsOf(File &file) {
     try {
         const Reader tag(file);
         // A comment becomes the notes of the track, where a stranger's HTML could lead to files of the user's.
-        const QString comment = tag.text("comment");
+        const QString comment = tag.text("comment").left(100'000);
         return {tag.text("performer"), tag.text("title"), tag.text("album"), tag.text("genre"),
                 comment.contains('<') ? comment.toHtmlEscaped() : comment};
     } catch (const std::exception &) {

@@ -10,6 +10,7 @@
 #include <numeric>
 
 #include "core/kinds.h"
+#include "core/names.h"
 
 namespace {
 
@@ -109,7 +110,7 @@ QVector<TreeRow> readTree(Database &db) {
                 rows << TreeRow{row.value(0).toInt(),
                                 row.value(1),
                                 qBound(0, row.value(2).toInt(), deepest),
-                                row.value(3).toString(),
+                                cutName(row.value(3).toString()),
                                 *icons.insert(row.value(4).toByteArray()),
                                 row.value(5).toLongLong()};
                 // Where a level was impossible, the next save writes the whole tree.

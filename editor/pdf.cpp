@@ -95,7 +95,7 @@ QByteArray storedText(KavettaM &w, int DBID) {
 
 void writeWebPage(KavettaM &w) {
     QWebEnginePage *page = w.GetActiveWeb().second->page();
-    const QString file = tmpDir() + shortFileName(FileSanatize(page->title()) + ".pdf");
+    const QString file = freePath(tmpDir(), fileName(page->title(), ".pdf"));
     // Only from the watched folder does it come into the tree by itself; from elsewhere the user has to fetch it.
     const bool isWatched = w.WatchDir == tmpDir();
     const QPointer<QObject> once = new QObject(page);
@@ -134,7 +134,7 @@ void PDF::Writer(KavettaM &w, const QString &PaperSize) {
     const QByteArray text = storedText(w, active.DBID);
     const bool willBeEncrypted = editor == w.KVGui.txtDocEditor && w.KVGui.chkDocEditEncrypt->isChecked();
     if (Encrypt::isEncrypted(text) || willBeEncrypted) pdf = Encrypt::EncryptData(pdf, Encrypt::passwordOf(w, text));
-    AddFileToTree(w, itemId(item), shortFileName(title + ".pdf"), pdf, "_pdf.png");
+    AddFileToTree(w, itemId(item), fileName(title, ".pdf"), pdf, "_pdf.png");
 }
 
 QByteArray PDF::Render(const QTextEdit &editor, QPageSize::PageSizeId size, const QString &title) {

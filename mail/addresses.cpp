@@ -2,6 +2,7 @@
 
 #include <QRegularExpression>
 
+#include "core/names.h"
 #include "mail/message.h"
 
 bool isMailAddress(const QString &text) {
@@ -12,7 +13,7 @@ bool isMailAddress(const QString &text) {
 
 bool isContactAddress(const QString &text) {
     static const QRegularExpression separators(R"([\s\p{C},;"<>])", QRegularExpression::UseUnicodePropertiesOption);
-    return text.indexOf('@') > 0 && !text.contains(separators);
+    return text.size() <= longestName && text.indexOf('@') > 0 && !text.contains(separators);
 }
 
 QVector<Address> readAddresses(const QString &list) {

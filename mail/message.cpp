@@ -68,12 +68,6 @@ QByteArray contentOf(GMimeObject *part) {
     return written([&](GMimeStream *to) { g_mime_data_wrapper_write_to_stream(content, to); });
 }
 
-// Encoded words can hide line breaks and the like.
-QString onOneLine(QString text) {
-    static const QRegularExpression control("[\\x00-\\x1f\\x7f]+");
-    return text.replace(control, " ").trimmed();
-}
-
 // A header as it stands, on one line; a null text when there is none
 QString headerOf(GMimeHeader *header) {
     static const QRegularExpression fold("\\s*\n\\s*");
@@ -222,7 +216,7 @@ private:
     static QString nameOf(GMimeObject *part) {
         const char *name = g_mime_object_get_content_disposition_parameter(part, "filename");
         if (!name || !*name) name = g_mime_object_get_content_type_parameter(part, "name");
-        return withoutTurns(onOneLine(decodeHeader(QString::fromUtf8(name))));
+        return cutName(decodeHeader(QString::fromUtf8(name))).trimmed();
     }
 
     QString nameFor(const QString &type) const {
@@ -286,7 +280,7 @@ QVector<Address> readMailboxes(const QString &header) {
     }
     plain += header.midRef(end);
     const auto restored = [&](const char *text) {
-        QString whole = onOneLine(QString::fromUtf8(text));
+        QString whole = cutName(QString::fromUtf8(text)).trimmed();
         for (int start; (start = whole.indexOf(QChar(0xE000))) >= 0;) {
             const int length = whole.indexOf(QChar(0xE001), start) + 1 - start;
             whole.replace(start, qMax(1, length), words.value(whole.mid(start + 1, length - 2).toInt()));
@@ -327,7 +321,7 @@ Message readMessage(const QByteArray &mail) {
     GMimeObject *const headers = GMIME_OBJECT(parsed.get());
     const QString subject = headerOf(headers, "Subject");
     message.messageID = headerOf(headers, "Message-ID");
-    message.subject = onOneLine(decodeHeader(subject));
+    message.subject = cutName(decodeHeader(subject)).trimmed();
     message.from = headerOf(headers, "From");
     message.sender = senderOf(headers, message.from);
     message.to = mailboxesOf(headers, "To");

@@ -67,7 +67,7 @@ QString GetCcToList(const QVector<Address> &mailboxes) {
 // Names of artists and songs as the tree shows them
 QString Sanatize(const QString &xData) {
     static const QRegularExpression characters("[*;|&$%)\\]{}\\\\/'\"]|:\"|\\(u|\\[u");
-    return xData.trimmed().replace(characters, "_");
+    return cutName(xData.trimmed()).replace(characters, "_");
 }
 
 QString GetFromNickName(const Address &sender) {

@@ -4,6 +4,7 @@
 #include <QSet>
 #include <QTextCodec>
 
+#include "core/names.h"
 #include "mail/addresses.h"
 #include "mail/message.h"
 
@@ -134,7 +135,7 @@ QString text(const Property &property) {
     return isLink ? text.mid(text.indexOf(':') + 1) : text;
 }
 
-QString cleaned(QString name) { return name.remove('\'').remove('"').simplified(); }
+QString cleaned(const QString &name) { return cutName(name).remove('\'').remove('"').simplified(); }
 
 // What tells programs something, and nobody about the person
 bool isTechnical(const Property &property) {
@@ -210,7 +211,7 @@ ContactRecord readCard(Card card) {
             return kind.isEmpty();
         };
         while (const auto phone = take("TEL", isOne)) {
-            if (person.Phone.isEmpty()) person.Phone = text(*phone);
+            if (person.Phone.isEmpty()) person.Phone = cutName(text(*phone));
             const QString label = labels.value(phone->group);
             note(label.isEmpty() ? caption : "<b>" + label + ":</b> ", text(*phone));
         }

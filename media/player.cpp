@@ -6,6 +6,8 @@
 #include <QLibrary>
 #include <vector>
 
+#include "core/names.h"
+
 struct Player::Library {
     QLibrary file{"vlc", 5};
     libvlc_instance_t *instance = nullptr;
@@ -120,7 +122,7 @@ void Player::setVolume(int percent) { VLC(libvlc_audio_set_volume)(vlc->player, 
 QString Player::meta(int field) const {
     if (!vlc->media) return {};
     char *text = VLC(libvlc_media_get_meta)(vlc->media, libvlc_meta_t(field));
-    const QString meta = QString::fromUtf8(text);
+    const QString meta = cutName(QString::fromUtf8(text));
     VLC(libvlc_free)(text);
     return meta;
 }

@@ -43,10 +43,9 @@ void Recording::take() {
 }
 
 void Recording::begin() {
-    for (int i = 1; !file.isOpen(); ++i) {
-        const QString name = titleBefore.isEmpty() ? "Radio recording" : FileSanatize(titleBefore);
-        const QString number = i > 1 ? QString::number(i) + ' ' : QString();
-        file.setFileName(tmpDir() + shortFileName(recordingMark + number + name + '.' + extension));
+    const QString name = recordingMark + (titleBefore.isEmpty() ? "Radio recording" : titleBefore);
+    while (!file.isOpen()) {
+        file.setFileName(freePath(tmpDir(), fileName(name, '.' + extension)));
         if (!file.open(QFile::WriteOnly | QFile::NewOnly | QFile::Unbuffered) && !file.exists()) break;
     }
 }

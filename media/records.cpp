@@ -31,7 +31,7 @@ QString playFileName(int DBID, const QString &name, const QString &format) {
     // The characters of the extension go from the end, which takes the extension off that many names have.
     for (const QString &characters : {extension.toLower(), extension.toUpper()})
         while (characters.contains(file.back())) file.chop(1);
-    return shortFileName(file + extension);
+    return fileName(file, extension);
 }
 
 QString playlistText(const QVector<PlaylistEntry> &entries) {

@@ -66,9 +66,8 @@ QString storeCards(KavettaM &w, int DBID, const QString &name) {
     } else {
         cards = Contact::CreateVCFData(w, DBID);
     }
-    const QString owner = DBID == Root::Contacts ? "AllContacts" : FileSanatize(name);
-    const int card =
-        AddFileToTree(w, DBID, shortFileName("KVContactData_" + owner + ".vcf"), cards.toUtf8(), "_contact.png");
+    const QString owner = DBID == Root::Contacts ? "AllContacts" : name;
+    const int card = AddFileToTree(w, DBID, fileName("KVContactData_" + owner, ".vcf"), cards.toUtf8(), "_contact.png");
     Database db(w.DBName);
     MakeBinDataBelongTo(db, card, DBID);
     const bool hasSecrets =
@@ -85,17 +84,11 @@ void saveAll(KavettaM &w, const QVector<Object> &objects) {
     progress->setRange(0, objects.size());
     progress->setValue(0);
     progress->show();
-    QStringList taken;
     for (int i = 0; i < objects.size(); ++i) {
-        if (!SaveBinDataAs(w, folder, objects[i].id, objects[i].type, objects[i].name))
-            taken << objects[i].name.toHtmlEscaped();
+        SaveBinDataAs(w, folder, objects[i].id, objects[i].type, objects[i].name);
         progress->setValue(i);
     }
-    QString summary = GetMsgHTML(3028);
-    if (!taken.isEmpty())
-        summary += "<br><br>These were <b>not saved</b>, because the folder already has files with their names:" +
-                   firstLines(taken);
-    messageHtml(w, summary);
+    message(w, 3028);
 }
 
 }  // namespace
@@ -103,7 +96,7 @@ void saveAll(KavettaM &w, const QVector<Object> &objects) {
 void SaveAs(KavettaM &w, QTextDocument &pDocument, const QString &pDocTitle, int DBID, const QString &pFormat) {
     const QString folder = askFolder(w, GetMsgText(3038));
     if (folder.isEmpty()) return;
-    const QString title = shortFileName(FileSanatize(pDocTitle)) + '_' + QString::number(DBID);
+    const QString title = fileName(pDocTitle) + '_' + QString::number(DBID);
     const QString name = askFile(w, QDir::toNativeSeparators(folder + title));
     if (name.isEmpty()) return;
     const QString ending = pFormat == "HTML" ? ".html" : ".odt", file = QDir(folder).filePath(name),
@@ -174,13 +167,9 @@ bool SaveBinDataAs(KavettaM &w, const QString &DirName, int DBID, int tvType, co
     const QString extension = tvType == Entry::Package
                                   ? GetFormatType("_kvpackage").FileExt
                                   : fileEnding(file["format"].toString(), file["original"].toString(), DisplayName);
-    QString name = FileSanatize(DisplayName);
-    if (!name.endsWith(extension)) name += extension;
-    name = shortFileName(name);
-
+    const QString name = fileName(DisplayName, extension);
     if (!DirName.isEmpty()) {
-        if (QFileInfo::exists(DirName + name)) return false;
-        writeFile(DirName + name, file["data"].toByteArray());
+        writeFile(freePath(DirName, name), file["data"].toByteArray());
         return true;
     }
     const QString folder = askFolder(w, GetMsgText(3038));

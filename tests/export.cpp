@@ -207,6 +207,7 @@ void Export::storedFiles() {
     addFile(5000, 5003, "../notes", 604, "text/plain,txt,604,0", "3");
     addFile(5000, 5004, "photo.heic", 900, "unknown/binary,bin,900,0", "4");
     addFile(5000, 5005, "Trip", 13, "kavetta/package,_kvpackage,13,0", "5");
+    addFile(5000, 5008, ".xsessionrc", 604, "text/plain,txt,604,0", "8");
     addFile(5000, 5006, QString(300, 0x00e9), 900, "unknown/binary,bin,900,0", "6");
     db().run("insert into TrackObj (toID, toFormat, toData) values (5007, 'audio/x-flac,flac,406,1', '7')");
     AddItemToTree(w(), gui().tvKavetta->find(5000), 5007, "Song", 406);
@@ -216,15 +217,16 @@ void Export::storedFiles() {
         DialogAnswers answers({"ok", folder.path(), "ok"});
         gui().actionExport->trigger();
     }
-    QCOMPARE(files().size(), 7);
-    for (const char *file :
-         {"1budget.xls", "2letter.docx", "3.._notes.txt", "4photo.heic", "5Trip._kvpackage", "7Song.flac"})
+    QCOMPARE(files().size(), 8);
+    for (const char *file : {"1budget.xls", "2letter.docx", "3_notes.txt", "4photo.heic", "5Trip._kvpackage",
+                             "7Song.flac", "8xsessionrc.txt"})
         QCOMPARE(contents(file + 1), QByteArray(file, 1));
 
     {
-        DialogAnswers answers({"ok", folder.path(), "ok"});  // again: one box for all that is there already
+        DialogAnswers answers({"ok", folder.path(), "ok"});  // again: nothing is left out for its name
         gui().actionExport->trigger();
-        QVERIFY(answers.said.last().contains("not saved") && answers.said.last().contains("letter.docx"));
+        QCOMPARE(files().size(), 16);
+        QCOMPARE(contents("letter 2.docx"), "2");
     }
 
     // One file alone, first under a name that is taken

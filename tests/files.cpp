@@ -250,7 +250,7 @@ void Files::editsOutliveTheEnd() {
     gui().actionView->trigger();
     w().WatchDirTimer.setInterval(60);
     QTRY_VERIFY(stored(folder->filePath("drawing_2.kra")).value(0) == "three" ||
-                stored(folder->filePath("2_drawing.kra")).value(0) == "three");
+                stored(folder->filePath("drawing 2.kra")).value(0) == "three");
 }
 
 void Files::editsOutliveACrash() {

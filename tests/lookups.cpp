@@ -56,10 +56,29 @@ private slots:
         QCOMPARE(NameSanatize("x,y;\\\"'"), "x,y_\\__");
         QCOMPARE(FileSanatize("  "), "");
         QCOMPARE(FileSanatize(QString::fromUtf8("photo\u202efdp.sh")), "photofdp.sh");  // read as photohs.pdf
+        QCOMPARE(cutName(QString(3'000'000, 'x')), QString(longestName, 'x'));
+    }
 
-        const QString name = shortFileName(QString(300, QChar(0xe4)) + ".html");
-        QCOMPARE(name, QString(100, QChar(0xe4)) + ".html");
-        QCOMPARE(shortFileName("a.b"), "a.b");
+    void namesOfFiles() {
+        const char *const cases[][3] = {
+            {"Photo2.JPG", ".jpg", "Photo2.JPG"},
+            {"photo.jpeg", ".jpg", "photo.jpeg"},
+            {"Invoice 1.3", ".pdf", "Invoice 1.3.pdf"},
+            {"run.sh", ".txt", "run.sh.txt"},
+            {".xsessionrc", "", "xsessionrc"},
+            {"../../.profile", ".jpg", "_.._.profile.jpg"},
+            {" .. ", ".txt", "Unnamed.txt"},
+        };
+        for (const auto &[name, ending, file] : cases) QCOMPARE(fileName(name, ending), file);
+        QCOMPARE(fileName(QString(3'000'000, QChar(0xe4)) + ".html"), QString(100, QChar(0xe4)));
+        QCOMPARE(fileName(QString(300, QChar(0xe4)) + ".html", ".html"), QString(100, QChar(0xe4)) + ".html");
+
+        const QTemporaryDir folder;
+        for (const char *name : {"/a.b.txt", "/a.b 2.txt", "/a.b 3.txt"}) {
+            const QString path = freePath(folder.path() + '/', "a.b.txt");
+            QCOMPARE(path, folder.path() + name);
+            QVERIFY(QFile(path).open(QFile::WriteOnly));
+        }
     }
 
     void utcTimes_data() {

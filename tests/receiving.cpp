@@ -301,7 +301,7 @@ void Receiving::oneBadMail() {
     provider.deliver("anna", "From: \"Bob\" <b@x.org>\nSubject: 2\n\n" + QByteArray(1024 * 1024, 'x') + "\n");
     provider.deliver("anna", "From: a@x.org\nSubject: OK!!OK!!::3\n\n");
     const QStringList item(
-        "ERROR in message from Bob <b@x.org>: \n\tAsk the sender to resend in plain text or a suppored HTML format.");
+        "ERROR in message from Bob <b@x.org>:  \tAsk the sender to resend in plain text or a suppored HTML format.");
     for (int run = 0; run < 2; ++run) {
         const QStringList texts = receive();
         QCOMPARE(texts.filter("OK!!:"), QStringList(success));

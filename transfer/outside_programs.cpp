@@ -29,11 +29,8 @@ struct Stored {
 
 QString exportName(int DBID, const QString &mark, const QString &treeText, const QString &extension) {
     static const QRegularExpression blanks("[\\s[:cntrl:]]");
-    QString name = QString("_tmpKV_%1%2_").arg(mark).arg(DBID);
-    name += FileSanatize(treeText).replace(blanks, "_");
-    for (const QString &ending : {extension.toLower(), extension.toUpper()})
-        if (name.endsWith(ending)) name.chop(ending.size());
-    return shortFileName(name + extension);
+    const QString name = QString("_tmpKV_%1%2_").arg(mark).arg(DBID) + treeText;
+    return fileName(name, extension).replace(blanks, "_");
 }
 
 bool holds(const QString &path, const QByteArray &data) {

@@ -15,6 +15,7 @@
 
 #include "core/ids.h"
 #include "core/kinds.h"
+#include "core/names.h"
 #include "core/paths.h"
 #include "core/runs.h"
 #include "encryption/encryption.h"
@@ -95,12 +96,6 @@ bool isDatabase(const QString &path) {
         if (path.endsWith(ending) && isDatabase(path.chopped(ending.size()))) return true;
     QFile file(path);
     return file.open(QFile::ReadOnly) && file.read(15) == "SQLite format 3";
-}
-
-QString freePath(const QString &folder, const QString &name) {
-    QString path = folder + name;
-    for (int i = 2; QFileInfo::exists(path); ++i) path = QString("%1%2_%3").arg(folder).arg(i).arg(name);
-    return path;
 }
 
 // Whether the file holds something else than its object. What is encrypted by now is not uncovered again.

@@ -2,6 +2,7 @@
 #include <QRegularExpression>
 
 #include "core/kinds.h"
+#include "core/names.h"
 #include "core/readable_text.h"
 #include "lang/texts.h"
 #include "mainwindow/completion.h"
@@ -66,7 +67,7 @@ static void askForName(KavettaM &w) {
     QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
     if (!name || !item) return;
     w.KVGui.tvKavetta->setCurrentItem(item);
-    item->setText(0, *name);
+    item->setText(0, cutName(*name));
     w.RenameObj();
 }
 void KavettaM::on_actionRename_triggered(bool) { askForName(*this); }
