@@ -4,10 +4,11 @@
 #include <QRegularExpression>
 #include <QSet>
 #include <QTextCursor>
-#include <QTextDocument>
 #include <QVector>
 #include <array>
 #include <optional>
+
+#include "core/richtext.h"
 
 namespace {
 
@@ -390,16 +391,11 @@ QString withTags(const QString &html, const std::function<void(QString &tag)> &c
 
 QString wordsOf(const QTextDocument &page) { return page.toPlainText().remove(QChar::ObjectReplacementCharacter); }
 
-QString wordsOf(const QString &html) {
-    QTextDocument page;
-    page.setHtml(tamed(html, Pictures::None));
-    return wordsOf(page);
-}
+QString wordsOf(const QString &html) { return wordsOf(RichText(html, Pictures::None)); }
 
 QString tipOf(const QString &html) {
     constexpr int most = 2000;
-    QTextDocument page;
-    page.setHtml(tamed(html, Pictures::None));
+    RichText page(html, Pictures::None);
     if (page.isEmpty()) return {};
     if (page.characterCount() > most) {
         QTextCursor rest(&page);

@@ -4,6 +4,8 @@
 #include <QImageReader>
 #include <QSet>
 
+#include "core/paths.h"
+
 QImage decodePicture(const QByteArray &data, int widest) {
     static const QSet<QByteArray> formats = {"bmp", "gif", "ico", "jpeg", "png", "tiff", "webp"};
     constexpr qint64 mostPixels = 200'000'000;
@@ -22,4 +24,14 @@ QImage decodePicture(const QByteArray &data, int widest) {
     QImage picture = reader.read();
     picture.setDevicePixelRatio(factor);
     return picture;
+}
+
+QImage missingPicture() {
+    static const QImage icon = [] {
+        QImage file(GetKavettaPath() + "images/treeview/_image.png");
+        if (file.isNull()) file = QImage(1, 1, QImage::Format_Mono);  // anything: for none, Qt opens files
+        file.setText(ownSizeOnly, "yes");
+        return file;
+    }();
+    return icon;
 }

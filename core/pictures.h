@@ -9,5 +9,9 @@
 QImage decodePicture(const QByteArray &data, int widest = std::numeric_limits<int>::max());
 inline QSizeF naturalSize(const QImage &picture) { return QSizeF(picture.size()) / picture.devicePixelRatio(); }
 
+// An image with this text stands for a picture that isn't there, and is never shown larger than it is.
+inline const QString ownSizeOnly = "OwnSizeOnly";
+QImage missingPicture();
+
 // A text shows many at once, and none wider than a screen or a sheet of paper.
 constexpr int widestInText = 2000;

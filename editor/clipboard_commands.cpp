@@ -6,11 +6,9 @@
 #include <QTextEdit>
 #include <QWebEngineView>
 
-#include "core/references.h"
 #include "editor/edit.h"
-#include "editor/images.h"
 #include "editor/insert_images.h"
-#include "editor/richtext.h"
+#include "editor/show_html.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "tree/copy.h"
@@ -30,9 +28,8 @@ bool pasteText(KavettaM &w, QTextEdit *editor, const QMimeData *copied) {
         if (text.isEmpty()) return false;
         const QString html = withOwnPictures(w, Edit::GetActiveEditor(w).DBID, whole);
         if (html != whole) text = harmless(html);
-        Image::InsertAsResource(w, ScanForCIDs(html), editor->document());
         QTextCursor caret = editor->textCursor();
-        caret.insertFragment(text);
+        showHtml(w, caret, text);
         caret.joinPreviousEditBlock();  // not earlier: the text knows its tables only when it is whole
         Edit::fitColumns(editor->document());
         caret.endEditBlock();

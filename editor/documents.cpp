@@ -3,14 +3,12 @@
 #include <QTextBlockFormat>
 #include <QTextDocumentFragment>
 
-#include "core/html.h"
 #include "core/ids.h"
 #include "core/kinds.h"
 #include "core/names.h"
-#include "core/references.h"
 #include "editor/edit.h"
-#include "editor/images.h"
 #include "editor/insert_images.h"
+#include "editor/show_html.h"
 #include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
@@ -44,11 +42,10 @@ std::optional<Text> readPage(KavettaM &w, int DBID) {
                 Encrypt::isEncrypted(row["docData"].toByteArray())};
 }
 
-void show(KavettaM &w, QTextDocument *document, const QString &html) {
-    Image::InsertAsResource(w, ScanForCIDs(html), document);  // first: the pictures are looked up while the page is set
-    document->setHtml(tamed(html));
-    Edit::fitColumns(document);
-    document->clearUndoRedoStacks();
+void show(KavettaM &w, QTextEdit *page, const QString &html) {
+    showHtml(w, page, html);
+    Edit::fitColumns(page->document());
+    page->document()->clearUndoRedoStacks();
 }
 
 // Puts the caret before what was added, at the top of what is to be seen.
@@ -113,25 +110,22 @@ bool Doc::GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
     if (!AppendMode && !mayLeave(w, gui.stabDocEdit)) return false;
     const auto page = readPage(w, DBID);  // not earlier: it may be the one that was just saved
     if (!page) return false;
-    QTextDocument *document = gui.txtDocEditor->document();
     if (AppendMode) {  // the page that is open keeps its kind, and its encryption with what is added
         if (page->encrypted) gui.chkDocEditEncrypt->setChecked(true);
         const QString html = withOwnPictures(w, openObject(gui.stabDocEdit), page->html);
-        Image::InsertAsResource(w, ScanForCIDs(html), document);
-        QTextCursor end(document);
+        QTextCursor end(gui.txtDocEditor->document());
         end.movePosition(QTextCursor::End);
         QTextBlockFormat newPage;
         newPage.setPageBreakPolicy(QTextFormat::PageBreak_AlwaysBefore);
         end.insertBlock(newPage);
         const int added = end.position();
-        end.insertHtml(tamed(html));
+        showHtml(w, end, html);
         showFrom(gui.txtDocEditor, added);
         return true;
     }
     gui.chkDocEditEncrypt->setChecked(page->encrypted);
     gui.chkDocEditSaveAsNote->setChecked(page->type == Entry::Note);
-    gui.txtDocEditor->clear();
-    show(w, document, page->html);
+    show(w, gui.txtDocEditor, page->html);
     gui.txtDocEditor->moveCursor(QTextCursor::Start);
     gui.lblDocEditCrDateData->setText(page->created);
     gui.lblDocEditModDateData->setText(page->modified);
@@ -147,7 +141,7 @@ void Doc::GetDocDataForView(KavettaM &w, int DBID, bool InvoiceMode) {
     if (!InvoiceMode) setOpenObject(gui.stabDocView, 0);
     const auto page = readPage(w, DBID);
     if (!page) return;
-    show(w, viewer->document(), page->html);
+    show(w, viewer, page->html);
     gui.actionDocViewDateCreated->setText("Date created: " + page->created);
     gui.actionDocViewDateLastModified->setText("Date last modified: " + page->modified);
     if (InvoiceMode) {
@@ -165,12 +159,11 @@ void Doc::GetDocDataForMailEdit(KavettaM &w, int DBID) {
     const int mail = openObject(w.KVGui.stabEmailSend);
     const QString html = mail > 0 ? withOwnPictures(w, mail, page->html) : page->html;
     QTextDocument *document = w.KVGui.txtEmailEditor->document();
-    Image::InsertAsResource(w, ScanForCIDs(html), document);
     QTextCursor end(document);
     end.movePosition(QTextCursor::End);
     if (!document->isEmpty()) end.insertBlock(QTextBlockFormat(), QTextCharFormat());
     const int added = end.position();
-    end.insertHtml(tamed(html));
+    showHtml(w, end, html);
     showFrom(w.KVGui.txtEmailEditor, added);
 }
 
@@ -201,10 +194,7 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
     gui.txtDocEditor->clear();
     gui.txtDocEditor->insertHtml(title->toHtmlEscaped());
     if (!title->isEmpty()) gui.txtDocEditor->textCursor().insertBlock();  // the user writes below it
-    if (begun) {
-        Image::InsertAsResource(w, ScanForCIDs(written.toHtml()), gui.txtDocEditor->document());
-        gui.txtDocEditor->textCursor().insertFragment(written);
-    }
+    if (begun) showHtml(w, gui.txtDocEditor->textCursor(), written);
     Edit::EnforceFontSettings(w, gui.txtDocEditor);
     gui.txtDocEditor->document()->clearUndoRedoStacks();  // nothing of the user's to take back
     gui.txtDocEditTitle->setText(*title);

@@ -5,9 +5,8 @@
 
 #include "core/html.h"
 #include "core/names.h"
-#include "core/references.h"
 #include "core/schema.h"
-#include "editor/images.h"
+#include "editor/show_html.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -37,9 +36,7 @@ static void writePage(Database &db, const QString &table, const QString &column,
 void DFMngr::GetDontForget(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     Database db(w.DBName);
-    const QString page = readPage(db, "DontForget");
-    Image::InsertAsResource(w, ScanForCIDs(page), gui.txtDF->document());
-    gui.txtDF->setHtml(tamed(page));
+    showHtml(w, gui.txtDF, readPage(db, "DontForget"));
     gui.txtScratchPad->setPlainText(tamedText(readPage(db, "ScratchPad")));
     for (const QTextEdit *read : std::initializer_list<QTextEdit *>{gui.txtDF, gui.txtScratchPad})
         read->document()->setModified(false);

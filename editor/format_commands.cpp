@@ -7,9 +7,8 @@
 
 #include "core/database.h"
 #include "core/html.h"
-#include "core/references.h"
 #include "editor/edit.h"
-#include "editor/images.h"
+#include "editor/show_html.h"
 #include "editor/styles.h"
 #include "mainwindow/kavettam.h"
 
@@ -270,8 +269,7 @@ void KavettaM::on_actionInsertSignature_triggered(bool) {
                                          {{"maID", KVGui.cbxEmailSender->currentData()}})
                                   .toString();
     if (signature.isEmpty()) return;
-    Image::InsertAsResource(*this, ScanForCIDs(signature), editor->document());  // first, or they don't show
-    editor->insertHtml(tamed(signature));
+    showHtml(*this, editor->textCursor(), signature);
 }
 
 // The page as HTML with its paragraphs close together, for mails

@@ -1,14 +1,16 @@
 #include "editor/images.h"
 
-#include <QTextDocument>
 #include <QUrl>
 
 #include "core/database.h"
 #include "core/pictures.h"
+#include "core/richtext.h"
 #include "encryption/encryption.h"
 #include "mainwindow/kavettam.h"
 
-void Image::InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocument *document, qint64 mostPixels) {
+void Image::InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocument *document) {
+    const auto *text = qobject_cast<RichText *>(document);
+    qint64 mostPixels = text && text->isMail ? 200'000'000 : std::numeric_limits<qint64>::max();
     Database db(w.DBName);
     auto onFailure = Decrypt::OnFailure::Ask;  // once for a page, however many pictures it has
     for (const QString &CID : CIDList) {

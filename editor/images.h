@@ -2,7 +2,6 @@
 
 #include <QImage>
 #include <QStringList>
-#include <limits>
 
 class KavettaM;
 class QTextDocument;
@@ -11,11 +10,9 @@ class QTextDocument;
 // which ResizeApply stores. How large the page shows it is another matter.
 namespace Image {
 
-// Gives the document the stored pictures of these identifiers, for HTML that names them by reference.
-// A mail may hold any number of them: of a stranger's it takes as many as the memory bears.
-constexpr qint64 mostPixelsInMail = 200'000'000;
-void InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocument *document,
-                      qint64 mostPixels = std::numeric_limits<qint64>::max());
+// Gives the document the stored pictures of these identifiers, for HTML that names them by reference. Of a stranger's
+// mail it takes as many as the memory bears.
+void InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocument *document);
 QByteArray GetImageDataOnly(KavettaM &w, int DBID);  // decrypted; empty when there is none
 
 void connectPage(KavettaM &w);

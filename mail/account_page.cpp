@@ -2,9 +2,7 @@
 
 #include <QStatusBar>
 
-#include "core/html.h"
-#include "core/references.h"
-#include "editor/images.h"
+#include "editor/show_html.h"
 #include "lang/texts.h"
 #include "mail/accounts.h"
 #include "mail/addresses.h"
@@ -88,8 +86,7 @@ void fillPage(KavettaM &w, const Account &account) {
     gui.txtEmailAccountsEmailAddress->setText(account.address);
     smtp(gui).show(account.smtp);
     account.usesIMAP() ? imap(gui).show(account.imap) : pop3(gui).show(account.pop3);
-    Image::InsertAsResource(w, ScanForCIDs(account.signature), gui.txtEmailAccountsSignature->document());
-    gui.txtEmailAccountsSignature->setHtml(tamed(account.signature));
+    showHtml(w, gui.txtEmailAccountsSignature, account.signature);
     enable(gui, account.id > 0);
     setOpenObject(gui.stabSetupEmailAccounts, account.id);
 }

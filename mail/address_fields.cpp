@@ -3,7 +3,7 @@
 #include <QCompleter>
 #include <QStatusBar>
 
-#include "core/html.h"
+#include "editor/show_html.h"
 #include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mail/addresses.h"
@@ -99,7 +99,7 @@ void KavettaM::on_txtCreateInvoiceFor_returnPressed() {
     const auto notes = contact ? Decrypt::DecryptData(*this, contact->Notes) : std::nullopt;
     const QString html = QString::fromUtf8(notes.value_or(""));
     const int begin = html.indexOf('[') + 1, end = html.indexOf(']');
-    KVGui.txtCreateInvoiceContactData->setHtml(begin > 0 ? tamed(html.mid(begin, qMax(0, end - begin))) : QString());
+    showHtml(*this, KVGui.txtCreateInvoiceContactData, begin > 0 ? html.mid(begin, qMax(0, end - begin)) : QString());
 }
 
 void KavettaM::on_btnEmailDelSentTo_clicked(bool) {

@@ -2,7 +2,11 @@
 
 #include <QRegularExpression>
 #include <QSet>
-#include <QTextDocumentFragment>
+
+#include "core/database.h"
+#include "core/html.h"
+#include "core/references.h"
+#include "core/richtext.h"
 
 namespace {
 
@@ -52,7 +56,7 @@ QVector<Mail::RemoteImage> Mail::remoteImages(const QString &HTMLBody) {
         if (source.start < 0) continue;
         QString address = HTMLBody.mid(source.start, source.length);
         if (!address.trimmed().startsWith("http", Qt::CaseInsensitive)) continue;
-        if (address.contains('&')) address = QTextDocumentFragment::fromHtml(address).toPlainText();
+        if (address.contains('&')) address = wordsOf(address);
         const QString format = imageFormat(address);
         if (!format.isEmpty()) images << RemoteImage{source.start, source.length, address.trimmed(), format};
     }
@@ -86,7 +90,7 @@ QString Mail::StripHTMLBody(const QString &HTMLBody) {
     return html + HTMLBody.midRef(copied);
 }
 
-QString Mail::withoutFlood(const QString &HTMLBody) {
+static QString withoutFlood(const QString &HTMLBody) {
     constexpr int most = 2'000'000, shown = 200'000;
     if (HTMLBody.size() <= most) return HTMLBody;
     static const QRegularExpression picture("[\"']data:image/[^\"']*+");  // these are no letters to lay out
@@ -94,4 +98,14 @@ QString Mail::withoutFlood(const QString &HTMLBody) {
     for (auto pictures = picture.globalMatch(HTMLBody); pictures.hasNext();)
         letters -= pictures.next().capturedLength();
     return letters <= most ? HTMLBody : HTMLBody.left(shown) + "<p>...</p>";
+}
+
+QString Mail::ofStranger(Database &db, int moID, const QString &HTMLBody) {
+    const QString html = withoutFlood(HTMLBody);
+    static const QRegularExpression reference("cid|&#", QRegularExpression::CaseInsensitiveOption);
+    if (!html.contains(reference)) return html;
+    QSet<int> own;
+    for (const Row &file : db.rows("select binID from binObj where binBelongsToID=:moID", {{"moID", moID}}))
+        own << file["binID"].toInt();
+    return keepReferences(RichText(html).toHtml(), own);  // Qt spells every name in one way, so none is overlooked
 }

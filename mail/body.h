@@ -3,6 +3,8 @@
 #include <QString>
 #include <QVector>
 
+class Database;
+
 // The HTML of a mail as it arrives: written by anybody, for any program.
 namespace Mail {
 
@@ -22,7 +24,8 @@ QString SetImagesForEmail(const QString &HTMLBody);  // with that name in place 
 bool hasTooManyTables(const QString &HTMLBody);
 QString StripHTMLBody(const QString &HTMLBody);
 
-// An encrypted mail of a few letters can unfold to more than a page shows in reasonable time: then only how it begins.
-QString withoutFlood(const QString &HTMLBody);
+// What the pages show of a stranger's mail. One of a few letters can unfold to more than is laid out in reasonable
+// time: then only how it begins. It may name any picture of the user's, which an answer would send: it keeps its own.
+QString ofStranger(Database &db, int moID, const QString &HTMLBody);
 
 }  // namespace Mail

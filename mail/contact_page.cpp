@@ -4,11 +4,9 @@
 #include <QFileDialog>
 #include <QStandardPaths>
 
-#include "core/html.h"
 #include "core/pictures.h"
-#include "core/references.h"
 #include "editor/edit.h"
-#include "editor/images.h"
+#include "editor/show_html.h"
 #include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mail/addresses.h"
@@ -111,10 +109,7 @@ void Contact::GetContactDataForEdit(KavettaM &w, int DBID) {
     const auto contact = readContact(db, DBID);
     const auto notes = contact ? Decrypt::DecryptText(w, DBID, contact->Notes) : std::nullopt;
     fillPage(gui, notes ? *contact : ContactRecord());
-    if (notes) {
-        Image::InsertAsResource(w, ScanForCIDs(*notes), gui.txtContactsEditor->document());
-        gui.txtContactsEditor->setHtml(tamed(*notes));
-    }
+    if (notes) showHtml(w, gui.txtContactsEditor, *notes);
     setOpenObject(gui.tabContacts, notes ? DBID : 0);
 }
 

@@ -3,6 +3,7 @@
 
 #include "core/database.h"
 #include "core/kinds.h"
+#include "core/richtext.h"
 #include "lang/texts.h"
 #include "mail/account_page.h"
 #include "mail/mail_pages.h"
@@ -164,6 +165,8 @@ void Mail::emptyLists(KavettaM &w) {
 }
 
 void Mail::connectPages(KavettaM &w) {
+    for (const QTextEdit *page : std::initializer_list<QTextEdit *>{w.KVGui.txtEmailViewer, w.KVGui.txtEmailEditor})
+        static_cast<RichText *>(page->document())->isMail = true;
     takeMailLinks(w);
     const Ui_Kavetta &gui = w.KVGui;
     // From the text, where the Tab key writes

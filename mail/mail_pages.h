@@ -1,6 +1,5 @@
 #pragma once
 
-#include <QImage>
 #include <QString>
 #include <optional>
 
@@ -29,7 +28,6 @@ std::optional<Saved> SaveEmail(KavettaM &w);  // with a contact for everybody it
 bool GetMailDataForView(KavettaM &w, int DBID);
 QString GetMailDataOnly(KavettaM &w, int DBID);  // its text as HTML
 void GetImagesForEmail(KavettaM &w);             // those that lie on web servers, for the mail that is shown
-QImage placeHolderImage();                       // stands for them until then
 
 // What was typed there, or the first contact that the field offers when nobody is called so.
 QString meant(KavettaM &w, const QLineEdit *field);

@@ -5,7 +5,6 @@
 #include <QRegularExpression>
 #include <QTextBlock>
 #include <QTextCursor>
-#include <QTextDocument>
 #include <QUrl>
 
 #include "core/html.h"
@@ -14,6 +13,7 @@
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/paths.h"
+#include "core/richtext.h"
 #include "core/secrets.h"
 #include "core/track_tags.h"
 #include "mail/attachments.h"
@@ -82,9 +82,8 @@ QString GetFromNickName(const Address &sender) {
 }  // namespace
 
 QString Received::ApplyFontReplacement(const QString &html, const Font &font) {
-    QTextDocument document;
+    RichText document(html);
     document.setUndoRedoEnabled(false);
-    document.setHtml(tamed(html));
     QTextCursor cursor(&document);
     for (QTextBlock block = document.begin(); block.isValid(); block = block.next()) {
         QTextBlockFormat format = block.blockFormat();

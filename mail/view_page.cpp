@@ -2,10 +2,7 @@
 #include "core/database.h"
 #include "core/html.h"
 #include "core/kinds.h"
-#include "core/references.h"
-#include "editor/fitted_pictures.h"
-#include "editor/images.h"
-#include "editor/richtext.h"
+#include "editor/show_html.h"
 #include "encryption/encryption.h"
 #include "mail/body.h"
 #include "mail/contacts.h"
@@ -53,12 +50,6 @@ static const Opens mails(
         if (Mail::GetMailDataForEdit(w, DBID, true)) setRead(w, DBID);
     });
 
-QImage Mail::placeHolderImage() {
-    QImage image = KVTree::icon("_image.png").pixmap(22, 22).toImage();
-    image.setText(ownSizeOnly, "yes");
-    return image;
-}
-
 namespace {
 
 void empty(const Ui_Kavetta &gui) {
@@ -74,19 +65,9 @@ void empty(const Ui_Kavetta &gui) {
 std::optional<QString> readPage(KavettaM &w, const MailRecord &mail, Decrypt::OnFailure onFailure) {
     auto page = Decrypt::DecryptText(w, mail.moID, mail.moHTMLBody.toUtf8(), onFailure);
     if (page && Decrypt::holdsPGPMessage(*page)) page = Decrypt::DecryptPGPMessage(w, mail.moID, *page, onFailure);
-    return page && mail.isReceived() ? Mail::withoutFlood(*page) : page;
-}
-
-// A stranger's mail may name any picture of the user's. It shows those that came with it.
-QStringList picturesOf(Database &db, const MailRecord &mail, const QString &page) {
-    QStringList shown = ScanForCIDs(page);
-    if (!mail.isReceived()) return shown;
-    QSet<QString> own;
-    for (const Row &file : db.rows("select binID from binObj where binBelongsToID=:DBID", {{"DBID", mail.moID}}))
-        own << file["binID"].toString();
-    shown.erase(std::remove_if(shown.begin(), shown.end(), [&](const QString &id) { return !own.contains(id); }),
-                shown.end());
-    return shown;
+    if (!page || !mail.isReceived()) return page;
+    Database db(w.DBName);
+    return Mail::ofStranger(db, mail.moID, *page);
 }
 
 }  // namespace
@@ -113,11 +94,8 @@ bool Mail::GetMailDataForView(KavettaM &w, int DBID) {
     if (hasNoPage(*stored)) {
         setWords(gui.txtEmailViewer, tamedText(mail->moTextBody));
     } else {
-        QTextDocument *document = gui.txtEmailViewer->document();
-        document->addResource(QTextDocument::ImageResource, QUrl(placeHolder), placeHolderImage());
-        const QString page = tamed(hasTooManyTables(*stored) ? StripHTMLBody(*stored) : *stored);
-        Image::InsertAsResource(w, picturesOf(db, *mail, page), document, Image::mostPixelsInMail);
-        gui.txtEmailViewer->setHtml(SetImagesForEmail(page).remove("<img src=\"\" />"));
+        const QString page = hasTooManyTables(*stored) ? StripHTMLBody(*stored) : *stored;
+        showHtml(w, gui.txtEmailViewer, SetImagesForEmail(page).remove("<img src=\"\" />"));
     }
     setOpenObject(gui.stabEmailView, DBID);
     return true;
@@ -131,7 +109,7 @@ QString Mail::GetMailDataOnly(KavettaM &w, int DBID) {
 
 void KavettaM::on_btnEmailViewDelete_clicked(bool) { deleteShown(*this, KVGui.stabEmailView); }
 void KavettaM::on_btnEmailViewRemoveEmptyLines_clicked(bool) {
-    KVGui.txtEmailViewer->setHtml(RemoveEmptyLinesFromDoc(KVGui.txtEmailViewer->document()));
+    showHtml(*this, KVGui.txtEmailViewer, RemoveEmptyLinesFromDoc(KVGui.txtEmailViewer->document()));
 }
 
 std::pair<QStringList, QStringList> KavettaM::ScanForImageURLs(const QString &HTMLBody) {

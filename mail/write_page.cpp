@@ -9,9 +9,8 @@
 #include "core/references.h"
 #include "editor/documents.h"
 #include "editor/edit.h"
-#include "editor/images.h"
 #include "editor/insert_images.h"
-#include "editor/richtext.h"
+#include "editor/show_html.h"
 #include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mail/addresses.h"
@@ -75,17 +74,6 @@ void chooseSender(const Ui_Kavetta &gui, const MailRecord &mail) {
     gui.cbxEmailSender->setCurrentIndex(isBegun ? account : qMax(0, account));
 }
 
-// A stranger's mail may name any picture of the user's, which an answer would then send. Qt's own HTML spells every
-// name in one way, so none is overlooked.
-QString withoutForeignPictures(KavettaM &w, int DBID, const QString &html) {
-    QSet<int> own;
-    for (const Row &file : Database(w.DBName).rows("select binID from binObj where binBelongsToID=:id", {{"id", DBID}}))
-        own << file["binID"].toInt();
-    RichText page;
-    page.setHtml(tamed(html));
-    return keepReferences(page.toHtml(), own);
-}
-
 struct Text {
     QString html;   // empty for a mail of plain text
     QString plain;  // that
@@ -102,17 +90,8 @@ std::optional<Text> readText(KavettaM &w, const MailRecord &mail) {
     if (!decrypted) return {};
     text.html = *decrypted;
     if (Decrypt::holdsPGPMessage(text.html)) text.html = Decrypt::DecryptPGPMessage(w, mail.moID, text.html);
-    if (mail.isReceived()) text.html = Mail::withoutFlood(text.html);
+    if (Database db(w.DBName); mail.isReceived()) text.html = Mail::ofStranger(db, mail.moID, text.html);
     return text;
-}
-
-// Pictures on web servers keep their addresses. The page shows something else in their place.
-void givePictures(KavettaM &w, const QString &html) {
-    QTextDocument *document = w.KVGui.txtEmailEditor->document();
-    const QImage placeHolder = Mail::placeHolderImage();
-    for (const Mail::RemoteImage &image : Mail::remoteImages(html))
-        document->addResource(QTextDocument::ImageResource, QUrl(image.address), placeHolder);
-    Image::InsertAsResource(w, ScanForCIDs(html), document, Image::mostPixelsInMail);
 }
 
 void setText(KavettaM &w, const Text &text) {
@@ -120,9 +99,7 @@ void setText(KavettaM &w, const Text &text) {
     editor->clear();
     editor->setAcceptRichText(!text.html.isEmpty() || text.plain.isEmpty());
     if (text.html.isEmpty()) return setWords(editor, text.plain);
-    const QString html = tamed(Mail::hasTooManyTables(text.html) ? Mail::StripHTMLBody(text.html) : text.html);
-    givePictures(w, html);  // first: they are looked up while the page is set
-    editor->setHtml(html);
+    showHtml(w, editor, Mail::hasTooManyTables(text.html) ? Mail::StripHTMLBody(text.html) : text.html);
 }
 
 void addText(KavettaM &w, const Text &text) {
@@ -136,9 +113,7 @@ void addText(KavettaM &w, const Text &text) {
         end.insertText(text.plain);
     } else {
         const int mail = openObject(w.KVGui.stabEmailSend);
-        const QString html = tamed(mail > 0 ? withOwnPictures(w, mail, text.html) : text.html);
-        givePictures(w, html);
-        end.insertHtml(html);
+        showHtml(w, end, mail > 0 ? withOwnPictures(w, mail, text.html) : text.html);
     }
     end.endEditBlock();
 }
@@ -280,7 +255,6 @@ bool Mail::GetMailDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
     const auto mail = readMail(db, DBID);
     auto text = mail ? readText(w, *mail) : std::nullopt;
     if (!text) return false;
-    if (mail->isReceived() && !text->html.isEmpty()) text->html = withoutForeignPictures(w, DBID, text->html);
     if (AppendMode) {
         addText(w, *text);
         return true;
@@ -341,7 +315,6 @@ int Mail::answer(KavettaM &w, int DBID, int parent, const QString &to, const QSt
     auto mail = readMail(db, DBID);
     auto text = mail ? readText(w, *mail) : std::nullopt;
     if (!text) return -1;
-    if (mail->isReceived() && !text->html.isEmpty()) text->html = withoutForeignPictures(w, DBID, text->html);
 
     QVector<Copy> copies;
     db.transaction([&] {
@@ -435,6 +408,6 @@ void KavettaM::on_btnContactsWriteEmail_clicked(bool) {
 void KavettaM::on_btnSaveEmail_clicked(bool) { Mail::SaveEmail(*this); }
 void KavettaM::on_btnEmailSendDelete_clicked(bool) { deleteShown(*this, KVGui.stabEmailSend); }
 void KavettaM::on_btnEmailSendRemoveEmptyLines_clicked(bool) {
-    KVGui.txtEmailEditor->setHtml(RemoveEmptyLinesFromDoc(KVGui.txtEmailEditor->document()));
+    showHtml(*this, KVGui.txtEmailEditor, RemoveEmptyLinesFromDoc(KVGui.txtEmailEditor->document()));
     KVGui.txtEmailEditor->document()->setModified(true);
 }

@@ -4,12 +4,9 @@
 #include <QLineEdit>
 #include <QTextEdit>
 
-#include "core/html.h"
 #include "core/kinds.h"
 #include "core/names.h"
-#include "core/references.h"
-#include "editor/images.h"
-#include "editor/richtext.h"
+#include "editor/show_html.h"
 #include "encryption/encryption.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -34,9 +31,8 @@ bool showMedia(KavettaM &w, const MediaPage &page, int DBID) {
     const auto notes = Decrypt::DecryptText(w, DBID, row[kind.html].toByteArray());
     if (!notes) return false;
 
-    Image::InsertAsResource(w, ScanForCIDs(*notes), page.notes->document());
     if (Qt::mightBeRichText(*notes))
-        page.notes->setHtml(tamed(*notes));
+        showHtml(w, page.notes, *notes);
     else
         setWords(page.notes, *notes);  // a comment that the file brought along
     for (const auto &[column, field] : page.fields) field->setText(row[column].toString());

@@ -3,10 +3,9 @@
 
 #include "core/html.h"
 #include "core/ical.h"
-#include "core/references.h"
 #include "core/time_item.h"
 #include "core/zone.h"
-#include "editor/images.h"
+#include "editor/show_html.h"
 #include "lang/texts.h"
 #include "mail/addresses.h"
 #include "mail/contacts.h"
@@ -106,8 +105,7 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
                                           recipients(db, *item, event, sender), DBID);
     if (mail < 0) return;
     gui.cbxEmailSender->setCurrentIndex(gui.cbxTIMSender->currentIndex());
-    Image::InsertAsResource(w, ScanForCIDs(body), gui.txtEmailEditor->document());
-    gui.txtEmailEditor->setHtml(tamed(body));
+    showHtml(w, gui.txtEmailEditor, body);
     QTextCursor top(gui.txtEmailEditor->document());
     if (!answer.isEmpty()) top.insertHtml("<b>" + answer + " by " + sender.name.toHtmlEscaped() + "</b>");
     top.insertHtml(QString("<hr size=2 width=\"100%\" align=left><b>  When: </b>%1<br><b>  Where: </b>%2<br>"

@@ -2,14 +2,13 @@
 
 #include <QDoubleValidator>
 #include <QRegularExpression>
-#include <QTextDocument>
 
-#include "core/html.h"
 #include "core/kinds.h"
+#include "core/richtext.h"
 #include "editor/documents.h"
 #include "editor/edit.h"
 #include "editor/pdf.h"
-#include "editor/richtext.h"
+#include "editor/show_html.h"
 #include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mail/contacts.h"
@@ -140,7 +139,8 @@ void showAmounts(const Ui_Kavetta &gui, const InvoiceRecord &invoice) {
 }
 
 // All but the customer and the template, which a new invoice takes over from the one before
-void fillPage(const Ui_Kavetta &gui, const InvoiceRecord &invoice) {
+void fillPage(KavettaM &w, const InvoiceRecord &invoice) {
+    const Ui_Kavetta &gui = w.KVGui;
     gui.txtCreateInvoiceID->setText(invoice.invInvoiceID);
     gui.txtCreateInvoiceFor->clear();
     setWords(gui.txtCreateInvoiceContactData, invoice.invContactData);
@@ -149,7 +149,7 @@ void fillPage(const Ui_Kavetta &gui, const InvoiceRecord &invoice) {
     gui.txtCreateInvoiceDueDate->setText(invoice.invDueDate);
     gui.txtCreateInvoiceStatus->setText(invoice.invStatus);
     gui.txtCreateInvoiceCurrency->setText(invoice.invCurrency);
-    gui.txtCreateInvoiceIntroText->setHtml(tamed(invoice.invIntroText));
+    showHtml(w, gui.txtCreateInvoiceIntroText, invoice.invIntroText);
     const QVector<LineFields> fields = lineFields(gui);
     for (int i = 0; i < fields.size(); ++i) {
         setWords(fields[i].description, invoice.lines[i].description);
@@ -264,7 +264,7 @@ void Invoice::CreateNewInvoice(KavettaM &w) {
     startWithDefaults(gui, invoice);
     if (gui.cbxCreateInvoiceFor->count() > 0)  // the last customer stays, with the address
         invoice.invContactData = gui.txtCreateInvoiceContactData->toPlainText();
-    fillPage(gui, invoice);
+    fillPage(w, invoice);
     gui.txtInvoiceViewer->clear();
     setOpenObject(gui.stabInvoices, added.id);
     gui.txtCreateInvoiceFor->setFocus();
@@ -277,7 +277,7 @@ void Invoice::GetInvoiceData(KavettaM &w, int DBID) {
     auto invoice = readInvoice(db, DBID);
     if (!invoice) return;
     if (invoice->isNew) startWithDefaults(gui, *invoice);
-    fillPage(gui, *invoice);
+    fillPage(w, *invoice);
     gui.txtInvoiceViewer->clear();
     gui.cbxCreateInvoiceFor->clear();
     gui.cbxCreateInvoiceFor->setWhatsThis("0");
@@ -312,8 +312,7 @@ static void keep(KavettaM &w) {
     invoice.invBelongsToID = contact ? contact->DBID : -1;
     if (contact) {
         const auto notes = Decrypt::DecryptData(w, contact->Notes, Decrypt::OnFailure::Silent);
-        QTextDocument text;
-        text.setHtml(tamed(QString::fromUtf8(notes.value_or(""))));
+        const RichText text(QString::fromUtf8(notes.value_or("")));
         invoice.invContactData = addressInNotes(text.toPlainText()).value_or(invoice.invContactData);
     }
     if (!saveInvoice(db, invoice))
@@ -366,7 +365,7 @@ void KavettaM::on_btnInvoiceMailTo_clicked(bool) {
     const int mail = Mail::CreateNewEmail(*this, "New invoice " + number, customer,
                                           invoice > 0 ? invoice : placeForNew(*this, Root::Contacts));
     if (mail < 0) return;
-    KVGui.txtEmailEditor->setHtml(tamed(introduction));
+    showHtml(*this, KVGui.txtEmailEditor, introduction);
     Edit::EnforceFontSettings(*this, KVGui.txtEmailEditor);
     attachToMail(*this, mail, QString(number).replace('/', '_').replace('\\', '_') + ".pdf", "application/pdf", pdf);
 }

@@ -9,12 +9,10 @@
 #include "core/html.h"
 #include "core/kinds.h"
 #include "core/names.h"
-#include "core/references.h"
 #include "core/time_item.h"
 #include "core/zone.h"
 #include "editor/edit.h"
-#include "editor/images.h"
-#include "editor/richtext.h"
+#include "editor/show_html.h"
 #include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mail/addresses.h"
@@ -66,10 +64,8 @@ void takeEndAlong(const Ui_Kavetta &gui) {
 
 void showBody(KavettaM &w, const QString &body) {
     QTextEdit *editor = w.KVGui.txtTIMEditor;
-    editor->clear();
     if (!body.contains("<html>") && !Qt::mightBeRichText(body)) return setWords(editor, body);
-    Image::InsertAsResource(w, ScanForCIDs(body), editor->document());
-    editor->setHtml(tamed(body));
+    showHtml(w, editor, body);
 }
 
 void fillPage(KavettaM &w, const TimeItem &item) {

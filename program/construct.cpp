@@ -12,7 +12,7 @@
 #include "editor/edit.h"
 #include "editor/format_commands.h"
 #include "editor/images.h"
-#include "editor/richtext.h"
+#include "editor/show_html.h"
 #include "lang/texts.h"
 #include "lang/widget_texts.h"
 #include "mail/mail_pages.h"
@@ -331,7 +331,7 @@ KavettaM::KavettaM() {
     prepareWebViews(KVGui);
     setTexts(*this);
     for (auto *editor : findChildren<QTextEdit *>()) {
-        editor->setDocument(new RichText(editor));
+        prepareEditor(editor);
         Edit::tellLinks(editor);
     }
     setWindowIcon(QIcon("./images/ui/Kavetta.png"));

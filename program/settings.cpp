@@ -4,11 +4,11 @@
 #include <QFileDialog>
 #include <QFileInfo>
 
-#include "core/html.h"
 #include "core/paths.h"
 #include "core/schema.h"
 #include "core/trust.h"
 #include "editor/edit.h"
+#include "editor/show_html.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -59,13 +59,14 @@ static void readEnvironment(KavettaM &w, Database &db) {
     }
 }
 
-static void readInvoiceDefaults(const Ui_Kavetta &gui, Database &db) {
+static void readInvoiceDefaults(KavettaM &w, Database &db) {
+    const Ui_Kavetta &gui = w.KVGui;
     for (const Row &row : db.rows("select * from InvoiceDefaults")) {
         gui.txtDefaultCurrency->setText(row["invDefCurrency"].toString());
         gui.txtDefaultPPU->setText(row["invDefPricePerUnit"].toString());
         gui.txtDefaultUnits->setText(row["invDefUnits"].toString());
         gui.txtDefaultVATPerc->setText(row["invDefVATPerc"].toString());
-        gui.txtDefaultIntroText->setHtml(tamed(row["invDefIntroText"].toString()));
+        showHtml(w, gui.txtDefaultIntroText, row["invDefIntroText"].toString());
     }
 }
 
@@ -113,7 +114,7 @@ void readSettings(KavettaM &w, Database &db) {
     readEnvironment(w, db);
     // A new database opens files as the desktop does.
     if (db.row("select 1 from OSEnv").isEmpty()) w.on_btnOSEnvSetDefaultAppFileExt_clicked();
-    readInvoiceDefaults(w.KVGui, db);
+    readInvoiceDefaults(w, db);
     readFonts(w, db);
     readImports(w, db);
 }

@@ -8,8 +8,9 @@
 #include "core/kinds.h"
 #include "core/paths.h"
 #include "core/pictures.h"
+#include "core/richtext.h"
 #include "core/spelling.h"
-#include "editor/richtext.h"
+#include "editor/show_html.h"
 #include "tests/window.h"
 #include "tree/objects.h"
 #include "tree/tree.h"
@@ -65,11 +66,13 @@ void Hostile::textReadsNoFile() {
     const QString html =
         QString(
             "<html><head><link rel='stylesheet' href='%2'><style>@import '%2'; @import url(file://%2); "
+            "@ximport 'file://%2'; @\\69mport 'file://%2'; "
             "p {background-image: url(%1)}</style></head><body background='%1'><p>Dear friend</p>"
             "<img src='%1'><img src='file://%1'><img src='FILE:%1'><img src='&#47;%3'>"
             "<table background='%1'><tr><td background='file://%1' style='background: url(%1)'>a</td></tr></table>"
             "<img src='data:image/png;base64,%4'></body></html>")
             .arg(png, css, png.mid(1), QString::fromLatin1(drawing.toBase64()));
+    QVERIFY(wordsOf(html).contains("Dear friend") && tipOf(html).contains("Dear friend") && !outside.wasRead());
     const auto add = [&](int type, const QString &name) {
         Database file(database);
         const Object text = addObject(file, Root::Documents, type, name, {{"docData", html}});
@@ -123,7 +126,7 @@ void Hostile::textKeepsNobodyWaiting_data() {
 void Hostile::textKeepsNobodyWaiting() {
     QFETCH(QString, html);
     QTextEdit editor;
-    editor.setDocument(new RichText(&editor));
+    prepareEditor(&editor);
     editor.resize(800, 600);
     const clock_t begin = clock();
     editor.setHtml(tamed(html));

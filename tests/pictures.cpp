@@ -3,14 +3,14 @@
 #include <QTextBlock>
 
 #include "core/references.h"
+#include "core/richtext.h"
 #include "editor/fitted_pictures.h"
-#include "editor/richtext.h"
 #include "mainwindow/messages.h"
 #include "tests/window.h"
 #include "tree/tree.h"
 
 // Pictures on their own page, in texts, and taken from the window
-class Pictures : public QObject, protected Program {
+class PicturePages : public QObject, protected Program {
     Q_OBJECT
 
 private slots:
@@ -57,7 +57,7 @@ private:
     QSize shown() { return gui().lblImageView->pixmap(Qt::ReturnByValue).size(); }
 };
 
-void Pictures::showInTextsForGood() {
+void PicturePages::showInTextsForGood() {
     start();
     const QTemporaryDir folder;
     const QString photo = folder.filePath("50% of #1?.jpg"), second = folder.filePath("b.bmp"),
@@ -125,7 +125,7 @@ void Pictures::showInTextsForGood() {
     QCOMPARE(sizes(gui().txtDF), QVector<QSize>({{60, 50}}));
     gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(album));
     view();
-    const QSize linked(16, 16);  // the icon for a missing one: the file is no picture
+    const QSize linked(22, 22);  // the icon for a missing one: the file is no picture
     QCOMPARE(sizes(gui().txtDocViewer), QVector<QSize>({{20, 10}, {40, 30}, {50, 30}, linked, {60, 50}}));
     QCOMPARE(db().value("select count(*) from binObj where binBelongsToID=:id", {{"id", album}}).toInt(), 5);
     QCOMPARE(gui().tvKavetta->find(album)->childCount(), 5);
@@ -135,7 +135,7 @@ void Pictures::showInTextsForGood() {
              original.readAll());
 }
 
-void Pictures::standBelowWordsThatLeaveNoRoom() {
+void PicturePages::standBelowWordsThatLeaveNoRoom() {
     RichText text;
     fitPictures(&text);
     QTextCursor cursor(&text);
@@ -152,7 +152,7 @@ void Pictures::standBelowWordsThatLeaveNoRoom() {
     }
 }
 
-void Pictures::fitThePage_data() {
+void PicturePages::fitThePage_data() {
     QTest::addColumn<QSize>("size");
     QTest::addColumn<QSize>("fitted");
     QTest::newRow("wide") << QSize(1920, 1080) << QSize(800, 450);
@@ -161,7 +161,7 @@ void Pictures::fitThePage_data() {
     QTest::newRow("wider than high, yet too high") << QSize(4000, 3900) << QSize(615, 600);
     QTest::newRow("small") << QSize(500, 400) << QSize(500, 400);
 }
-void Pictures::fitThePage() {
+void PicturePages::fitThePage() {
     QFETCH(QSize, size);
     QFETCH(QSize, fitted);
     start();
@@ -181,7 +181,7 @@ void Pictures::fitThePage() {
     QCOMPARE(shown(), zoomed);
 }
 
-void Pictures::areStoredAsTurnedAndResized_data() {
+void PicturePages::areStoredAsTurnedAndResized_data() {
     QTest::addColumn<QString>("name");
     QTest::addColumn<int>("turns");
     QTest::addColumn<QString>("percent");
@@ -202,7 +202,7 @@ void Pictures::areStoredAsTurnedAndResized_data() {
                           << "scan.png"
                           << "image/png,png,503,1" << QSize(600, 300) << QPoint(595, 295);
 }
-void Pictures::areStoredAsTurnedAndResized() {
+void PicturePages::areStoredAsTurnedAndResized() {
     QFETCH(QString, name);
     QFETCH(int, turns);
     QFETCH(QString, percent);
@@ -231,7 +231,7 @@ void Pictures::areStoredAsTurnedAndResized() {
     }
 }
 
-void Pictures::askToBeSavedWhenTurned() {
+void PicturePages::askToBeSavedWhenTurned() {
     start();
     const int turned = add("Turned.png", encoded(picture(300, 200))),
               other = add("Other.png", encoded(picture(30, 20)));
@@ -248,7 +248,7 @@ void Pictures::askToBeSavedWhenTurned() {
     QCOMPARE(QImage::fromData(stored(turned)).size(), QSize(200, 300));
 }
 
-void Pictures::areNeverReplacedByNothing() {
+void PicturePages::areNeverReplacedByNothing() {
     start();
     const int good = add("Good.png", encoded(picture(300, 200)));
     view();
@@ -286,7 +286,7 @@ void Pictures::areNeverReplacedByNothing() {
     QVERIFY(shown().isEmpty());
 }
 
-void Pictures::stayEncrypted() {
+void PicturePages::stayEncrypted() {
     start();
     const int DBID = add("Secret.png", encoded(picture(300, 200)));
     view();
@@ -300,7 +300,7 @@ void Pictures::stayEncrypted() {
     QCOMPARE(shown(), QSize(200, 300));
 }
 
-void Pictures::ofTheWindow() {
+void PicturePages::ofTheWindow() {
     start();
     const int open = add("Open.png", encoded(picture(300, 200)));
     view();
@@ -330,7 +330,7 @@ void Pictures::ofTheWindow() {
     QCOMPARE(stored(open), before);
 }
 
-void Pictures::oneAfterAnother() {
+void PicturePages::oneAfterAnother() {
     start();
     const int first = add("1.png", encoded(picture(30, 20))), text = add("2.txt", "text"),
               last = add("3.png", encoded(picture(40, 20)));
@@ -365,6 +365,6 @@ void Pictures::oneAfterAnother() {
     QVERIFY(!w().SlideShowTimer.isActive());
 }
 
-JOURNEY(Pictures)
+JOURNEY(PicturePages)
 
 #include "pictures.moc"

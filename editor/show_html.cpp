@@ -1,34 +1,36 @@
-#include "editor/richtext.h"
+#include "editor/show_html.h"
 
 #include <QTextBlock>
 #include <QTextEdit>
 
-#include "core/html.h"
-#include "core/pictures.h"
+#include "core/references.h"
+#include "core/richtext.h"
 #include "editor/fitted_pictures.h"
+#include "editor/images.h"
 
-RichText::RichText(QTextEdit *editor) : QTextDocument(editor) {
-    if (!editor) return;
-    setDefaultFont(editor->font());
-    setDocumentMargin(editor->document()->documentMargin());
-    fitPictures(this);
+void prepareEditor(QTextEdit *editor) {
+    auto *document = new RichText(editor);
+    document->setDefaultFont(editor->font());
+    document->setDocumentMargin(editor->document()->documentMargin());
+    fitPictures(document);
+    editor->setDocument(document);
 }
 
-QVariant RichText::loadResource(int type, const QUrl &name) {
-    if (type != ImageResource) return QString();
-    if (name.scheme() == "data") {
-        const QByteArray address = name.toEncoded(), data = address.mid(address.indexOf(',') + 1);
-        const bool isBase64 = address.left(address.indexOf(',')).endsWith(";base64");
-        const QByteArray bytes = QByteArray::fromPercentEncoding(data);
-        const QImage picture = decodePicture(isBase64 ? QByteArray::fromBase64(bytes) : bytes, widestInText);
-        if (!picture.isNull()) {
-            addResource(type, name, picture);
-            return picture;
-        }
-    }
-    // Without any, Qt would open the file of that name.
-    static const QImage missing(":/qt-project.org/styles/commonstyle/images/file-16.png");
-    return missing;
+// The pictures come first: they are looked up while the text is set.
+void showHtml(KavettaM &w, QTextEdit *page, const QString &html) {
+    page->clear();  // with the pictures that were there
+    Image::InsertAsResource(w, ScanForCIDs(html), page->document());
+    page->setHtml(tamed(html));
+}
+
+void showHtml(KavettaM &w, const QTextCursor &place, const QString &html) {
+    Image::InsertAsResource(w, ScanForCIDs(html), place.document());
+    QTextCursor(place).insertHtml(tamed(html));
+}
+
+void showHtml(KavettaM &w, const QTextCursor &place, const QTextDocumentFragment &text) {
+    Image::InsertAsResource(w, ScanForCIDs(text.toHtml()), place.document());
+    QTextCursor(place).insertFragment(text);
 }
 
 void setWords(QTextEdit *editor, const QString &text) {
@@ -56,8 +58,7 @@ static void useOwnSizes(QTextDocument &page) {
 }
 
 QTextDocumentFragment harmless(const QString &html) {
-    RichText page;
-    page.setHtml(tamed(html, Pictures::Enclosed));
+    RichText page(html, Pictures::Enclosed);
     useOwnSizes(page);
     return QTextDocumentFragment(&page);
 }

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <QTextCursor>
+#include <QTextDocumentFragment>
+
+class KavettaM;
+class QTextEdit;
+
+// All HTML that doesn't stand in the program itself comes onto the pages of the window through here, whoever wrote it:
+// made harmless, and with the stored pictures that it names.
+void showHtml(KavettaM &w, QTextEdit *page, const QString &html);           // in place of what is there
+void showHtml(KavettaM &w, const QTextCursor &place, const QString &html);  // in the text that is there
+void showHtml(KavettaM &w, const QTextCursor &place, const QTextDocumentFragment &text);
+
+// Qt would give the words the look of what the caret stood in before, and a mail that of the link in the one before.
+void setWords(QTextEdit *editor, const QString &text);
+
+// What may be taken over from a web page or another program: text, formats, tables and pictures that lie in the HTML,
+// but nothing that would be fetched from elsewhere when the text is shown or sent, and no link that runs something.
+QTextDocumentFragment harmless(const QString &html);
+
+void prepareEditor(QTextEdit *editor);  // before it shows anything
