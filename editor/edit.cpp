@@ -11,6 +11,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/layout/objecttree.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/web.h"
 
 // Links and stamps stand out the same way, in the font that surrounds them.
 static void insertMarked(QTextEdit *editor, const QString &text, const QString &address = {}) {
@@ -241,7 +242,9 @@ void Edit::InsertAsURL(KavettaM &w) {
     const QString chosen = editor->textCursor().selectedText().section(QChar::ParagraphSeparator, 0, 0);
     const QString text = QInputDialog::getText(&w, title, GetMsgText(3050), QLineEdit::Normal,
                                                chosen.isEmpty() ? address : chosen, &entered);
-    if (entered) insertMarked(editor, text, address);
+    if (!entered) return;
+    insertMarked(editor, text, address);
+    rememberOwn(w, QUrl::fromUserInput(address));
 }
 
 void Edit::InsertDateTimeStamp(KavettaM &w) {

@@ -10,12 +10,20 @@
 #include "editor/edit.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/web.h"
+#include "transfer/outside_programs.h"
 #include "tree/objects.h"
 #include "tree/tree.h"
 
 namespace {
 
-// Its words may name another site than the one that it leads to.
+// The object that a link in a text leads to; -1 when it leads elsewhere
+int objectOf(const QUrl &link) {
+    if (link.scheme() == "cid") return link.path().toInt();
+    // QUrl takes the number for that of a computer and writes 5000 as 0.0.19.136
+    return link.scheme() == "dbid" ? int(QHostAddress(link.host()).toIPv4Address()) : -1;
+}
+
+// Its words may name another site or object than the one that it leads to.
 class LinkTip : public QObject {
 public:
     explicit LinkTip(QTextEdit *editor) : QObject(editor), editor(editor) {
@@ -25,9 +33,12 @@ public:
         if (event->type() != QEvent::ToolTip) return false;
         const auto *mouse = static_cast<QHelpEvent *>(event);
         const QUrl link = editor->anchorAt(mouse->pos());
-        if (link.scheme().isEmpty() || link.scheme() == "cid" || link.scheme() == "dbid") return false;
-        const QString address = QString::fromLatin1(link.toEncoded(QUrl::RemoveUserInfo)).left(100);
-        QToolTip::showText(mouse->globalPos(), "<nobr>" + address.toHtmlEscaped() + "</nobr>", editor->viewport());
+        auto &w = static_cast<KavettaM &>(*editor->window());
+        const QTreeWidgetItem *object = KVTree::TreeViewNodeSearchByID(w, objectOf(link));
+        const QString target = object ? object->text(0) : QString::fromLatin1(link.toEncoded(QUrl::RemoveUserInfo));
+        if (target.isEmpty()) return false;
+        QToolTip::showText(mouse->globalPos(), "<nobr>" + target.left(100).toHtmlEscaped() + "</nobr>",
+                           editor->viewport());
         return true;
     }
 
@@ -39,15 +50,23 @@ private:
 
 void Edit::tellLinks(QTextEdit *editor) { new LinkTip(editor); }
 
-void KavettaM::DocLinkClicked(const QUrl &link) {
-    QString text = link.toString();
-    if (text.contains("cid:")) return OpenLinkClicked(text.remove("cid:").toInt());
-    if (link.scheme() == "dbid")  // QUrl takes the number for that of a computer and writes 5000 as 0.0.19.136
-        return OpenLinkClicked(int(QHostAddress(link.host()).toIPv4Address()));
-    if (link.isLocalFile()) return StartExtLink(text);
-    KVGui.stabWeb->setCurrentIndex(0);
-    showOnWebPage(*this, link);
+static void follow(KavettaM &w, const QUrl &link, Whose text) {
+    const bool isStrangers = text == Whose::Strangers;
+    if (link.scheme() == "cid" || (link.scheme() == "dbid" && !isStrangers)) {
+        const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, objectOf(link));
+        // Such a file may be a program, or a page that looks like that of a bank.
+        if (isStrangers && item && opensOutside(itemType(item)) && !askToOpen(w, 4002, item->text(0))) return;
+        return w.OpenLinkClicked(objectOf(link));
+    }
+    if (link.isLocalFile()) {
+        if (mayOpen(w, link, text)) w.StartExtLink(link.toString());
+        return;
+    }
+    w.KVGui.stabWeb->setCurrentIndex(0);
+    showOnWebPage(w, link, text);
 }
+
+void KavettaM::DocLinkClicked(const QUrl &link) { follow(*this, link, Whose::Stored); }
 
 void KavettaM::OpenLinkClicked(int DBID) {
     const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(*this, DBID);
@@ -60,11 +79,8 @@ void KavettaM::OpenLinkClicked(int DBID) {
 void KavettaM::on_txtContactsEditor_anchorClicked(const QUrl &link) { DocLinkClicked(link); }
 void KavettaM::on_txtDF_anchorClicked(const QUrl &link) { DocLinkClicked(link); }
 void KavettaM::on_txtDocViewer_anchorClicked(const QUrl &link) { DocLinkClicked(link); }
-// A mail may come from anybody: its links open no file of this computer.
-void KavettaM::on_txtEmailEditor_anchorClicked(const QUrl &link) { on_txtEmailViewer_anchorClicked(link); }
-void KavettaM::on_txtEmailViewer_anchorClicked(const QUrl &link) {
-    if (!link.toString().contains("file:", Qt::CaseInsensitive)) DocLinkClicked(link);
-}
+void KavettaM::on_txtEmailEditor_anchorClicked(const QUrl &link) { follow(*this, link, Whose::Strangers); }
+void KavettaM::on_txtEmailViewer_anchorClicked(const QUrl &link) { follow(*this, link, Whose::Strangers); }
 void KavettaM::on_txtTIMEditor_anchorClicked(const QUrl &link) { DocLinkClicked(link); }
 void KavettaM::on_txtTrackNotes_anchorClicked(const QUrl &link) { DocLinkClicked(link); }
 void KavettaM::on_txtOnlineRadioNotes_anchorClicked(const QUrl &link) { DocLinkClicked(link); }

@@ -1,6 +1,5 @@
 #include <QTextBlock>
 #include <QTextEdit>
-#include <QWebEngineView>
 
 #include "core/kinds.h"
 #include "core/paths.h"
@@ -9,6 +8,7 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/web.h"
 #include "tree/objects.h"
 
 namespace {
@@ -152,9 +152,8 @@ void KavettaM::on_actionSpellCheckSwitch_triggered(bool) {
 }
 
 void KavettaM::on_actionSpellCheckGetLanguage_triggered(bool) {
-    KVGui.tabMainR->setCurrentIndex(tabInternet);
     KVGui.stabWeb->setCurrentIndex(3);
-    KVGui.wkit4->load(dictionaryPage);
+    showOnWebPage(*this, dictionaryPage, Whose::Users);
 }
 
 void KavettaM::SpellCheck() {

@@ -4,8 +4,10 @@
 #include <QInputDialog>
 #include <QMessageBox>
 
+#include "core/names.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/web.h"
 
 // While the program starts, the window is not there yet: the box then stands in the middle of the screen.
 static QWidget *parentFor(KavettaM &w) { return w.isVisible() ? &w : nullptr; }
@@ -39,6 +41,11 @@ void tellCount(KavettaM &w, int number, int count) {
 
 bool ask(KavettaM &w, int number, const QString &title) {
     return showBox(w, GetMsgHTML(number), title, QMessageBox::Yes | QMessageBox::No) == QMessageBox::Yes;
+}
+
+bool askToOpen(KavettaM &w, int number, const QString &name) {
+    const QString html = GetMsgHTML(number).replace("_Name_", cutName(name).left(200).toHtmlEscaped());
+    return showBox(w, html, {}, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes;
 }
 
 std::optional<bool> askToSave(KavettaM &w, const QString &html) {

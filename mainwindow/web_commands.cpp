@@ -12,6 +12,7 @@
 #include <QWebEngineSettings>
 #include <QWebEngineView>
 
+#include "core/trust.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -64,8 +65,33 @@ static QWebEngineView *showWebPage(KavettaM &w) {
 
 // Going to pages
 
-void showOnWebPage(KavettaM &w, const QUrl &address) {
+static QString trustOf(const QUrl &address) { return "Link " + address.toString(); }
+
+void rememberOwn(KavettaM &w, const QUrl &address) {
+    if (!address.isLocalFile()) return;
+    Database db(w.DBName);
+    trustSetting(db, trustOf(address), {});
+}
+
+bool mayOpen(KavettaM &w, const QUrl &address, Whose words) {
+    if (address.isEmpty()) return false;
+    if (isWebAddress(address)) return true;
+    if (!address.isLocalFile() || words == Whose::Strangers) {
+        const QString shown = QString::fromLatin1(address.toEncoded()).left(200);
+        return messageHtml(w, GetMsgHTML(4000).replace("_Address_", shown.toHtmlEscaped())), false;
+    }
+    if (words == Whose::Users) return true;
+    Database db(w.DBName);
+    if (isTrusted(db, trustOf(address), {})) return true;
+    if (!askToOpen(w, 4001, address.toLocalFile())) return false;
+    rememberOwn(w, address);
+    return true;
+}
+
+void showOnWebPage(KavettaM &w, const QUrl &given, Whose words) {
+    const QUrl address = given.isRelative() ? QUrl::fromUserInput(given.toString()) : given;  // "www.example.org"
     if (address.scheme() == "mailto") return void(QDesktopServices::openUrl(address));
+    if (!mayOpen(w, address, words)) return;
     QWebEngineView *view = showWebPage(w);
     for (QWebEngineSettings *settings : {view->settings(), view->page()->profile()->settings()}) {
         settings->setAttribute(QWebEngineSettings::PluginsEnabled, w.flgWebPlugins);
@@ -78,11 +104,14 @@ void KavettaM::WebLinkHovered(const QString &strHyperlink) {
     if (!strHyperlink.isEmpty()) CurrentWeblink = strHyperlink;  // the mouse leaves it on the way to the menu
 }
 
-void KavettaM::on_actionWebOpenLink_triggered(bool) { showOnWebPage(*this, CurrentWeblink); }
+void KavettaM::on_actionWebOpenLink_triggered(bool) {
+    const bool isOnOwnPage = GetActiveWeb().second->url().isLocalFile();
+    showOnWebPage(*this, CurrentWeblink, isOnOwnPage ? Whose::Users : Whose::Strangers);
+}
 
 void KavettaM::on_actionWebGotoURL_triggered(bool) {
     if (const auto address = prompt(*this, GetMsgHTML(3154), "http://www."))
-        showOnWebPage(*this, QUrl::fromUserInput(*address));
+        showOnWebPage(*this, QUrl::fromUserInput(*address), Whose::Users);
 }
 
 void KavettaM::on_actionWebPageBack_triggered(bool) { GetActiveWeb().second->back(); }

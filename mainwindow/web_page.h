@@ -6,6 +6,8 @@
 
 class QWebEngineView;
 
+inline bool isWebAddress(const QUrl &address) { return address.scheme() == "http" || address.scheme() == "https"; }
+
 // What one of the four web views shows. The web is full of strangers, so a page neither holds the window with its boxes
 // nor stores files that nobody asked for.
 class WebPage : public QWebEnginePage {

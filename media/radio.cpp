@@ -114,7 +114,7 @@ void KavettaM::on_btnOnlineRadioStreamDelete_clicked(bool) { deleteShown(*this, 
 void KavettaM::on_btnOnlineRadioStreamPlay_clicked(bool) { RadioStream::PlayStream(*this); }
 void KavettaM::on_btnOnlineRadioStreamShowPage_clicked(bool) {
     const QString address = KVGui.txtOnlineRadioPlayListURL->text().trimmed();
-    if (!address.isEmpty()) showOnWebPage(*this, QUrl::fromUserInput(address));
+    if (!address.isEmpty()) showOnWebPage(*this, QUrl::fromUserInput(address), Whose::Stored);
 }
 
 // Recording

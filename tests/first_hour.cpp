@@ -92,7 +92,7 @@ private slots:
         Database database(w().DBName);
         showNew(w(),
                 SaveBinData(database, idOf("Trip"), "Timetable", "", Entry::WebAddress, "text/url,url,7,0",
-                            "data:text/html,Trains"),
+                            "http://localhost:1/trains"),
                 "_web.png");
         click("Timetable");
         gui().actionView->trigger();

@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <QToolTip>
+#include <QWebEngineView>
 #include <ctime>
 
 #include "core/html.h"
@@ -15,11 +16,13 @@
 #include "tree/objects.h"
 #include "tree/tree.h"
 
-// Texts and pictures from people who mean harm: they read no file, and the program stays quick.
+// Texts, pictures and addresses from people who mean harm: they open no file, and the program stays quick.
 class Hostile : public QObject, protected Program {
     Q_OBJECT
 
 private slots:
+    void comesIn_data();
+    void comesIn();
     void textReadsNoFile();
     void textKeepsNobodyWaiting_data();
     void textKeepsNobodyWaiting();
@@ -55,6 +58,82 @@ private:
     const int watch;
 };
 
+// What comes in, by which way, and what becomes of it
+void Hostile::comesIn_data() {
+    QTest::addColumn<QString>("way");
+    QTest::addColumn<QString>("what");
+    QTest::addColumn<QString>("becomes");
+    const auto row = [](const char *way, const char *what, const char *becomes) {
+        QTest::addRow("%s: %s", way, what) << way << what << becomes;
+    };
+    const char *const file = "file:///etc/hostname", *const script = "javascript:document.title='Mine'";
+    for (const char *way : {"bookmark", "station's page", "link in a document", "link in a mail", "link of a web page",
+                            "typed address"}) {
+        row(way, "http://localhost:1/File:cid:7", "a web page");
+        row(way, script, "refused");
+        row(way, "chrome://quit", "refused");
+        row(way, "view-source:file:///etc/hostname", "refused");
+    }
+    row("bookmark", file, "a web page after a question");
+    row("station's page", file, "a web page after a question");
+    row("link in a document", file, "a question");
+    row("link in a mail", file, "refused");
+    row("link of a web page", file, "refused");
+    row("typed address", file, "a web page");
+    row("link in a mail", "FILE:/etc/hostname", "refused");
+    row("link in a mail", "dbid://5000", "refused");
+    row("link in a document", "dbid://5000", "a document");
+    row("link in a mail", "cid:5001", "a question");
+}
+
+void Hostile::comesIn() {
+    QFETCH(QString, way);
+    QFETCH(QString, what);
+    QFETCH(QString, becomes);
+    start();
+    db().run("insert into DocObj (docID, docType, docData) values (5000, 3, 'Diary')");
+    AddItemToTree(w(), nullptr, 5000, "Diary", Entry::Document);
+    AddItemToTree(w(), nullptr, 5001, "login.html", 603);
+    gui().txtDocViewer->clear();
+    const auto comes = [&] {
+        if (way == "link in a document") return gui().txtDocViewer->anchorClicked(what);
+        if (way == "link in a mail") return gui().txtEmailViewer->anchorClicked(what);
+        if (way == "link of a web page") {
+            w().CurrentWeblink = what;
+            return gui().actionWebOpenLink->trigger();
+        }
+        if (way == "typed address") return gui().btnWebGotoURL->click();
+        if (way == "station's page") {
+            gui().txtOnlineRadioPlayListURL->setText(what);
+            return gui().btnOnlineRadioStreamShowPage->click();
+        }
+        Database file(database);
+        const Object bookmark =
+            SaveBinData(file, Root::Bookmarks, "Page", "", Entry::WebAddress, "text/url,url,7,0", what.toUtf8());
+        gui().tvKavetta->setCurrentItem(showNew(w(), bookmark, {}));
+        gui().actionView->trigger();
+    };
+    const auto page = [&] { return w().GetActiveWeb().second->page()->requestedUrl(); };
+    const QUrl before = page();
+    const QStringList typed = way == "typed address" ? QStringList{what} : QStringList();
+    if (becomes == "refused" || becomes.contains("question")) {
+        DialogAnswers answers(typed + QStringList{becomes == "refused" ? "ok" : "no"});
+        comes();
+        QCOMPARE(answers.said.last().contains("Open it?"), becomes != "refused");
+        QCOMPARE(page(), before);
+    }
+    if (becomes.startsWith("a web page")) {
+        DialogAnswers answers(becomes.contains("question") ? QStringList{"yes"} : typed);
+        comes();
+        QCOMPARE(page(), QUrl(what));
+        if (typed.isEmpty()) comes();  // to be asked once is enough
+    }
+    if (becomes == "a document") {
+        comes();
+        QCOMPARE(gui().txtDocViewer->toPlainText(), "Diary");
+    }
+}
+
 void Hostile::textReadsNoFile() {
     start();
     const Guarded outside;
@@ -87,7 +166,7 @@ void Hostile::textReadsNoFile() {
         QVERIFY2(clock() - begin < CLOCKS_PER_SEC, what);
         QVERIFY2(!outside.wasRead(), what);
     };
-    answersAtOnce("link", [&] { w().DocLinkClicked(QUrl("cid:" + QString::number(note))); });
+    answersAtOnce("link", [&] { emit gui().txtDocViewer->anchorClicked("cid:" + QString::number(note)); });
     QVERIFY(QToolTip::text().contains("Dear friend"));
     QToolTip::hideText();
     add(Entry::Document, "Letter");

@@ -231,7 +231,7 @@ void Objects::opensObjectsByTheirKind() {
     QVERIFY(openObject(gui().stabDocView) >= 1000);  // which the tree doesn't go back to
     db().run("insert into DocObj (docID, docType, docData) values (5000, 3, 'Text')");
     db().run(
-        "insert into binObj (binID, binType, binData) values (5001, 7, 'about:blank'), (5002, 17, '5003'), (5003, 17, "
+        "insert into binObj (binID, binType, binData) values (5001, 7, 'http://localhost:1/'), (5002, 17, '5003'), (5003, 17, "
         "'5002')");
     const int DBID = type == 7 ? 5001 : 5000;
     QTreeWidgetItem *item = AddItemToTree(w(), nullptr, DBID, "It", type);
@@ -266,7 +266,7 @@ void Objects::linksLeadToObjects() {
     }
     emit gui().txtDF->anchorClicked(QUrl("cid:5001"));
     QVERIFY(QToolTip::text().contains("Short note"));
-    emit gui().txtDF->anchorClicked(QUrl("about:blank"));
+    emit gui().txtDF->anchorClicked(QUrl("http://localhost:1/"));
     QCOMPARE(gui().tabMainR->currentWidget(), gui().tabInternet);
 
     gui().tabMainR->setCurrentWidget(gui().tabDocs);

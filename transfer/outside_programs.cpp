@@ -53,10 +53,15 @@ QStringList listedPrograms(const KavettaM &w) {
     return programs;
 }
 
-const Opens files({Entry::DatabaseFile, Entry::AnyFile, {200, 399}, {600, 699}},
-                  [](KavettaM &w, int DBID) { w.ShowOrPlayData(Entry::AnyFile, DBID); });
+const QVector<Opens::Types> outside = {Entry::DatabaseFile, Entry::AnyFile, {200, 399}, {600, 699}};
+const Opens files(outside, [](KavettaM &w, int DBID) { w.ShowOrPlayData(Entry::AnyFile, DBID); });
 
 }  // namespace
+
+bool opensOutside(int type) {
+    return std::any_of(outside.begin(), outside.end(),
+                       [&](const Opens::Types &types) { return type >= types.first && type <= types.last; });
+}
 
 QStringList defaultPrograms() {
 #if defined(Q_OS_WIN)

@@ -6,6 +6,7 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/web.h"
 #include "tree/tree.h"
 
 static void create(KavettaM &w, const QString &name, int type, const QString &format, const QString &target,
@@ -17,10 +18,12 @@ static void create(KavettaM &w, const QString &name, int type, const QString &fo
 
 void BookmarkMngr::CreateWebBookmark(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
-    const QString address = w.GetActiveWeb().second->url().toString();
+    const QUrl page = w.GetActiveWeb().second->url();
+    const QString address = page.toString();
     const auto name = prompt(w, GetMsgHTML(3124), address);
     if (!name || address.isEmpty()) return;
     create(w, *name, Entry::WebAddress, "text/url,url,7,0", address, "_web.png");
+    rememberOwn(w, page);
 }
 
 void BookmarkMngr::CreateTreeItemBookmark(KavettaM &w) {

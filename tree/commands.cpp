@@ -124,18 +124,19 @@ void KavettaM::on_txtSearchFor_returnPressed() {
     QString text = KVGui.txtSearchFor->text();
     const int tag = text.indexOf("->/:");  // of an offered tag: the word, this mark, the object
     if (text.size() > 2) {
-        if (text.startsWith("www.", Qt::CaseInsensitive)) return showOnWebPage(*this, QUrl("http://" + text));
-        if (text.startsWith("http", Qt::CaseInsensitive)) return showOnWebPage(*this, QUrl(text));
+        if (text.startsWith("www.", Qt::CaseInsensitive))
+            return showOnWebPage(*this, QUrl("http://" + text), Whose::Users);
+        if (QUrl(text).scheme().startsWith("http")) return showOnWebPage(*this, QUrl(text), Whose::Users);
         static const QRegularExpression device("^(localhost|\\d+(\\.\\d+){3})[:/]\\S*$",
                                                QRegularExpression::CaseInsensitiveOption);
-        if (device.match(text).hasMatch()) return showOnWebPage(*this, QUrl("http://" + text));
+        if (device.match(text).hasMatch()) return showOnWebPage(*this, QUrl("http://" + text), Whose::Users);
         if (tag > 0) {
             KVGui.txtSearchFor->clear();
             return Navigate::ShowObject(*this, text.mid(text.lastIndexOf("->/:") + 4).toInt());
         }
         if (text.startsWith("ws:", Qt::CaseInsensitive)) {
             const QByteArray query = QUrl::toPercentEncoding(text.remove("ws:"), " ").replace(' ', '+');
-            return showOnWebPage(*this, QUrl::fromEncoded("https://www.google.com/search?q=" + query));
+            return showOnWebPage(*this, QUrl::fromEncoded("https://www.google.com/search?q=" + query), Whose::Users);
         }
     }
     on_btnSearchFor_clicked();

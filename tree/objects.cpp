@@ -73,7 +73,7 @@ void showWebBookmark(KavettaM &w, int DBID) {
     const BinData bookmark = GetBinData(w, DBID);
     if (bookmark.unreadable) return;
     w.GetActiveWeb().second->page()->profile()->cookieStore()->deleteAllCookies();
-    showOnWebPage(w, QUrl(QString::fromUtf8(bookmark.binData)));
+    showOnWebPage(w, QUrl(QString::fromUtf8(bookmark.binData)), Whose::Stored);
 }
 
 void followBookmark(KavettaM &w, int DBID) {
