@@ -2,7 +2,9 @@
 #include <QAbstractItemView>
 #include <QCompleter>
 #include <QStatusBar>
+#include <QTimer>
 
+#include "core/html.h"
 #include "editor/show_html.h"
 #include "encryption/encryption.h"
 #include "lang/texts.h"
@@ -17,26 +19,36 @@
 
 namespace {
 
+// Nobody stands in a list twice, whatever he is called there.
 void add(QComboBox *box, const Address &person) {
+    if (box->findData(person.address, TypeRole, Qt::MatchFixedString) >= 0) return;
     box->addItem(person.name, -1);
     box->setItemData(box->count() - 1, person.address, TypeRole);
 }
 
-bool offersContacts(const QLineEdit *field) { return field->completer() && field->completer()->popup()->isVisible(); }
+// Says who can't get mail, as HTML; empty when all can.
+QString whoLacksAddress(const QVector<Address> &people) {
+    for (const Address &person : people)
+        if (person.address.isEmpty() || person.address.endsWith(noAddress, Qt::CaseInsensitive))
+            return GetMsgHTML(3252).replace("_Name_", person.name.toHtmlEscaped());
+    return {};
+}
 
-// Moves what was typed into the list. What is no address stays where it can be corrected.
+// Moves what was typed into the list. What names nobody stays where it can be corrected.
 bool take(KavettaM &w, QLineEdit *field, QComboBox *box, bool onlyOne = false) {
-    if (picksOffered(field)) return false;
-    Database db(w.DBName);
-    const QVector<Address> people = findPeople(db, Mail::meant(w, field));
-    if (people.isEmpty() || (onlyOne && people.size() > 1)) {
-        if (!field->text().trimmed().isEmpty())
-            w.statusBar()->showMessage("Enter an email address like name@example.org, then press Return.", 5000);
+    if (picksOffered(field) || field->text().trimmed().isEmpty()) return false;
+    const auto people = Mail::meant(w, field);
+    if (!people) return false;
+    // A box would take the cursor from the field, which tells of that, too.
+    QString reason = onlyOne ? QString() : wordsOf(whoLacksAddress(*people));
+    if (people->isEmpty() || (onlyOne && people->size() > 1))
+        reason = "Enter an email address like name@example.org, then press Return.";
+    if (!reason.isEmpty()) {
+        w.statusBar()->showMessage(reason, 5000);
         return false;
     }
-    if (!onlyOne && !Mail::canGetMail(w, people)) return false;
     if (onlyOne) box->clear();
-    for (const Address &person : people) add(box, person);
+    for (const Address &person : *people) add(box, person);
     box->setCurrentIndex(box->count() - 1);
     field->clear();
     return true;
@@ -44,19 +56,31 @@ bool take(KavettaM &w, QLineEdit *field, QComboBox *box, bool onlyOne = false) {
 
 }  // namespace
 
-QString Mail::meant(KavettaM &w, const QLineEdit *field) {
+std::optional<QVector<Address>> Mail::meant(KavettaM &w, QLineEdit *field) {
     Database db(w.DBName);
-    const bool isClear = !offersContacts(field) || !findPeople(db, field->text()).isEmpty();
-    return isClear ? field->text() : field->completer()->currentCompletion();
+    const QVector<Address> people = findPeople(db, field->text());
+    QCompleter *offers = field->completer();
+    if (!people.isEmpty() || !offers) return people;
+    const bool isOpen = offers->popup()->isVisible();
+    offers->setCompletionPrefix(field->text());
+    if (offers->completionCount() == 0) return people;
+    if (offers->completionCount() == 1) return isOpen ? findPeople(db, offers->currentCompletion()) : people;
+    w.statusBar()->showMessage(GetMsgText(4350), 5000);
+    QTimer::singleShot(0, field, [field] {  // the key that brought us here closes the list
+        if (field->hasFocus() && !field->text().isEmpty()) field->completer()->complete();
+    });
+    return {};
+}
+
+bool Mail::takeTyped(QLineEdit *field) {
+    if (!field->text().trimmed().isEmpty()) emit field->returnPressed();
+    return field->text().trimmed().isEmpty();
 }
 
 bool Mail::canGetMail(KavettaM &w, const QVector<Address> &people) {
-    for (const Address &person : people) {
-        if (!person.address.isEmpty() && !person.address.endsWith(noAddress, Qt::CaseInsensitive)) continue;
-        messageHtml(w, GetMsgHTML(3252).replace("_Name_", person.name.toHtmlEscaped()));
-        return false;
-    }
-    return true;
+    const QString reason = whoLacksAddress(people);
+    if (!reason.isEmpty()) messageHtml(w, reason);
+    return reason.isEmpty();
 }
 
 void KavettaM::ComboBoxFill(QComboBox *cbxTarget, const QString &rawList) {

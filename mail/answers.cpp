@@ -17,9 +17,9 @@
 #include "mainwindow/pages.h"
 #include "tree/tree.h"
 
-static QVector<Address> withoutUser(Database &db, QVector<Address> people) {
-    const auto isUser = [&](const Address &person) { return findAccount(db, person.address).has_value(); };
-    people.erase(std::remove_if(people.begin(), people.end(), isUser), people.end());
+template <class Test>
+static QVector<Address> without(QVector<Address> people, Test isOut) {
+    people.erase(std::remove_if(people.begin(), people.end(), isOut), people.end());
     return people;
 }
 
@@ -28,23 +28,32 @@ void Mail::Reply(KavettaM &w, int DBID) {
     const auto mail = readMail(db, DBID);
     if (!mail) return;
     const auto contact = GetContactByEmailAddress(db, mail->moSendByID);
-    QVector<Address> people = {contact ? Address{contact->NickName, contact->MailAddress}
+    QVector<Address> writer = {contact ? Address{contact->NickName, contact->MailAddress}
                                        : Address{mail->moSendByID, mail->moSendByID}};
-    if (mail->moSendByID.trimmed().isEmpty()) people.clear();
-    people += readAddresses(mail->moToList);
-    QVector<Address> to = withoutUser(db, people);
-    if (to.isEmpty()) to = people.mid(0, 1);  // a mail to himself
-    answer(w, DBID, DBID, writeAddresses(to), writeAddresses(withoutUser(db, readAddresses(mail->moCcList))));
+    if (mail->moSendByID.trimmed().isEmpty()) writer.clear();
+    const auto isUser = [&](const Address &person) { return findAccount(db, person.address).has_value(); };
+    QVector<Address> to = without(readAddresses(mail->moToList), isUser);
+    // Two people may keep their mail here: who wrote always gets the answer.
+    if (mail->isReceived())
+        to = writer + to;
+    else if (to.isEmpty())
+        to = readAddresses(mail->moToList);
+    const QVector<Address> cc = without(readAddresses(mail->moCcList), [&](const Address &person) {
+        const auto isIt = [&](const Address &other) {
+            return other.address.compare(person.address, Qt::CaseInsensitive) == 0;
+        };
+        return isUser(person) || std::any_of(to.begin(), to.end(), isIt);
+    });
+    answer(w, DBID, DBID, to, cc);
 }
 
-void Mail::Forward(KavettaM &w, int DBID, const QString &recipient) {
-    Database db(w.DBName);
-    const QVector<Address> people = findPeople(db, recipient);
+void Mail::Forward(KavettaM &w, int DBID, const QVector<Address> &people) {
+    if (people.isEmpty()) return messageHtml(w, GetMsgHTML(3090), GetMsgText(3079));
     if (!canGetMail(w, people)) return;
-    const auto contact = people.size() == 1 ? GetContactByEmailAddress(db, people[0].address) : std::nullopt;
-    if (!contact || !KVTree::TreeViewNodeSearchByID(w, contact->DBID))
-        return messageHtml(w, GetMsgHTML(3090), GetMsgText(3079));
-    answer(w, DBID, contact->DBID, writeAddresses(people), {});
+    Database db(w.DBName);
+    const auto contact = GetContactByEmailAddress(db, people.first().address);
+    const bool hangs = contact && KVTree::TreeViewNodeSearchByID(w, contact->DBID);
+    answer(w, DBID, hangs ? contact->DBID : DBID, people, {});
 }
 
 // A small window with one line, which completes the names of the contacts
@@ -55,8 +64,9 @@ static QVector<Address> askRecipient(KavettaM &w) {
     line->setCompleter(w.mcCompleter);
     (new QFormLayout(&dialog))->addRow(GetMsgText(3082), line);
     QObject::connect(line, &QLineEdit::returnPressed, &dialog, [&] {
-        if (picksOffered(line)) return;
-        line->setText(Mail::meant(w, line));
+        const auto people = picksOffered(line) ? std::nullopt : Mail::meant(w, line);
+        if (!people) return;
+        if (!people->isEmpty()) line->setText(writeAddresses(*people));
         dialog.accept();
     });
     while (dialog.exec() == QDialog::Accepted && !line->text().isEmpty()) {
@@ -103,5 +113,6 @@ void KavettaM::on_actionEmailReply_triggered(bool) {
 void KavettaM::on_btnEmailViewReply_clicked(bool) { Mail::Reply(*this, openObject(KVGui.stabEmailView)); }
 void KavettaM::on_btnEmailViewForward_clicked(bool) {
     const int DBID = openObject(KVGui.stabEmailView);
-    if (DBID > 0) Mail::Forward(*this, DBID, Mail::meant(*this, KVGui.txtEmailViewForward));
+    if (DBID <= 0) return;
+    if (const auto people = Mail::meant(*this, KVGui.txtEmailViewForward)) Mail::Forward(*this, DBID, *people);
 }

@@ -29,17 +29,22 @@ bool GetMailDataForView(KavettaM &w, int DBID);
 QString GetMailDataOnly(KavettaM &w, int DBID);  // its text as HTML
 void GetImagesForEmail(KavettaM &w);             // those that lie on web servers, for the mail that is shown
 
-// What was typed there, or the first contact that the field offers when nobody is called so.
-QString meant(KavettaM &w, const QLineEdit *field);
+// Whom the text of a field means: addresses, names of contacts, or the only one that its open list offers. Empty for
+// nobody. None when it could be several people: the user has been told, and the list shows them.
+std::optional<QVector<Address>> meant(KavettaM &w, QLineEdit *field);
+// Whoever types people and goes on means them, also without the Return key: they move into the field's list. False when
+// the text names nobody; then the user has been told why.
+bool takeTyped(QLineEdit *field);
 bool canGetMail(KavettaM &w, const QVector<Address> &people);  // tells the user who has no address
 
 // Whether objects of this type can be sent. Films are too large for any mailbox.
 bool isForMails(int EntryType);
 
 // Answering: a copy of the mail with all its files, which the user goes on to write
-int answer(KavettaM &w, int DBID, int parent, const QString &to, const QString &cc);  // its identifier, or -1
+// Gives its identifier, or -1.
+int answer(KavettaM &w, int DBID, int parent, const QVector<Address> &to, const QVector<Address> &cc);
 void Reply(KavettaM &w, int DBID);
-void Forward(KavettaM &w, int DBID, const QString &recipient);
+void Forward(KavettaM &w, int DBID, const QVector<Address> &people);
 void EmailThis(KavettaM &w, QTreeWidgetItem *item);  // an object of the tree, to somebody the user is asked for
 
 // Sending and receiving: programs of their own do it, and the window looks every few seconds how far they are.

@@ -149,7 +149,9 @@ Outgoing composeMail(Database &db, int moID, const Account &account) {
     texts.parts << textPart("plain", row["moTextBody"].toString()) << textPart("html", html);
     mail.parts << texts;
     attachFiles(db, moID, ScanForCIDs(html), mail);
-    return {address, to.addresses + copies.addresses, mail.toBytes()};
+    QStringList recipients = to.addresses + copies.addresses;
+    recipients.removeDuplicates();
+    return {address, recipients, mail.toBytes()};
 }
 
 QString mailHtml(QString html) {

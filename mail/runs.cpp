@@ -241,13 +241,8 @@ void KavettaM::on_btnSendEmail_clicked(bool) {
     if (openObject(KVGui.stabEmailSend) < 0) return message(*this, 3002);
     if (KVGui.cbxEmailSender->count() == 0) return message(*this, 3003);
     if (KVGui.cbxEmailSender->currentIndex() < 0) return message(*this, 3250);
-    for (QLineEdit *people : {KVGui.txtEmailSendTo, KVGui.txtEmailSendCc}) {
-        if (!people->isModified()) continue;
-        emit people->returnPressed();
-        if (people->text().trimmed().isEmpty()) continue;
-        people->setFocus();  // what is wrong there stands in the status bar
-        return;
-    }
+    for (QLineEdit *people : {KVGui.txtEmailSendTo, KVGui.txtEmailSendCc})
+        if (!Mail::takeTyped(people)) return people->setFocus();
     const auto saved = Mail::SaveEmail(*this);
     if (!saved) return;
     if (KVGui.cbxEmailSendTo->count() == 0) {

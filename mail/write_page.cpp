@@ -261,7 +261,8 @@ bool Mail::GetMailDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
     }
     showMail(w, *mail, *text);
     const auto sender = mail->isReceived() ? GetContactByEmailAddress(db, mail->moSendByID) : std::nullopt;
-    if (sender) gui.txtEmailSendTo->setText(sender->NickName);  // whom the user may want to write to
+    // Whom the user may want to write to
+    if (sender) gui.txtEmailSendTo->setText(sender->NickName + " <" + sender->MailAddress + '>');
     setOpenObject(gui.stabEmailSend, DBID);
     return true;
 }
@@ -274,12 +275,7 @@ std::optional<Mail::Saved> Mail::SaveEmail(KavettaM &w) {
         return {};
     }
     Database db(w.DBName);
-    // Whoever types an address and presses Send means it, also without the Return key.
-    const auto isMeant = [&](const QLineEdit *field) {
-        return !(field->isModified() ? findPeople(db, field->text()) : typedAddresses(field->text())).isEmpty();
-    };
-    if (isMeant(gui.txtEmailSendTo)) w.on_txtEmailSendTo_returnPressed();
-    if (isMeant(gui.txtEmailSendCc)) w.on_txtEmailSendCc_returnPressed();
+    for (QLineEdit *people : {gui.txtEmailSendTo, gui.txtEmailSendCc}) takeTyped(people);
     const QVector<Address> people = readAddresses(w.ComboBox2List(gui.cbxEmailSendTo));
     const Written mail = written(w);
     QVector<Object> added;
@@ -308,7 +304,7 @@ static void insertHeader(const Ui_Kavetta &gui, const MailRecord &mail) {
     gui.txtEmailEditor->moveCursor(QTextCursor::Start);
 }
 
-int Mail::answer(KavettaM &w, int DBID, int parent, const QString &to, const QString &cc) {
+int Mail::answer(KavettaM &w, int DBID, int parent, const QVector<Address> &to, const QVector<Address> &cc) {
     const Ui_Kavetta &gui = w.KVGui;
     if (!mayLeave(w, gui.stabEmailSend)) return -1;
     Database db(w.DBName);
@@ -328,8 +324,8 @@ int Mail::answer(KavettaM &w, int DBID, int parent, const QString &to, const QSt
     QHash<int, int> newIDs;
     for (const Copy &copy : copies) newIDs[copy.original] = copy.id;
     text->html = rewriteReferences(text->html, newIDs);
-    mail->moToList = to;
-    mail->moCcList = cc;
+    mail->moToList = writeAddresses(to);
+    mail->moCcList = writeAddresses(cc);
     showMail(w, *mail, *text);
     insertHeader(gui, *mail);
     gui.cbxEmailSender->setCurrentIndex(qMax(0, gui.cbxEmailSender->currentIndex()));

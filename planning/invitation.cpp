@@ -77,6 +77,7 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     const int DBID = openObject(gui.stabTIMCreateEdit);
     if (DBID < 0) return message(w, 3002);
+    if (!Mail::takeTyped(gui.txtTIMInvite)) return gui.txtTIMInvite->setFocus();
     if (!isOrganizer(gui) && !isAnswer(gui) && !ask(w, 3351)) return;
     SaveTIM(w);
     if (isChanged(w, gui.stabTIMCreateEdit)) return;  // it could not be saved, and the user knows why

@@ -232,6 +232,7 @@ void TIM::SaveTIM(KavettaM &w) {
     const QDateTime now = QDateTime::currentDateTime();
     enter(gui.dteTIMCurrentDateTime, now);
 
+    Mail::takeTyped(gui.txtTIMInvite);
     const bool encrypt = gui.chkTIMEncrypt->isChecked();
     TimeItem item;
     item.timID = DBID;

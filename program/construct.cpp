@@ -358,7 +358,7 @@ KavettaM::KavettaM() {
     for (QLineEdit *people :
          {KVGui.txtEmailSendTo, KVGui.txtEmailSendCc, KVGui.txtTIMInvite, KVGui.txtCreateInvoiceFor})
         connect(people, &QLineEdit::editingFinished, people, [people] {
-            if (!people->hasFocus() && people->isModified()) emit people->returnPressed();
+            if (!people->hasFocus()) Mail::takeTyped(people);
         });
     connect(KVGui.calTIMView, &QCalendarWidget::selectionChanged, this, [this] {
         if (DBOpenWentFine) TIM::RefreshViewerView(*this);

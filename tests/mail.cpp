@@ -35,6 +35,8 @@ private slots:
     void aStrangerSeesNoPictureOfTheUsers();
     void forwardsOnceToWhoIsPicked();
     void knowsPeopleByName();
+    void takesNobodyForSomebodyElse();
+    void anAnswerReachesWhoWrote();
     void linksBeginLetters();
     void whatIsDroppedOnALetterIsAttached();
     void linksTellWhereTheyLead();
@@ -372,6 +374,75 @@ void Mails::knowsPeopleByName() {
     select(db().value("select mcID from MailContacts where mcNickName='Grandma'").toInt());
     gui().actionWriteEmailTo->trigger();
     QCOMPARE(answers.said.last(), "Grandma has no email address. Add one on the page of this contact, then try again.");
+}
+
+void Mails::takesNobodyForSomebodyElse() {
+    start();
+    {
+        Database database = db();
+        for (const char *name : {"Mary Jones", "Mary Smith", "Zoe"})
+            showNew(w(),
+                    AddContact(database, {.NickName = name, .MailAddress = QString(name).remove(' ') + "@example.org"}),
+                    {});
+        showNew(w(), AddContact(database, {.NickName = "Grandma", .MailAddress = "Grandma" + noAddress}), {});
+    }
+    DB::ReadInMailContacts(w());
+    {
+        DialogAnswers answers({"Hello"});
+        gui().actionNewEmail->trigger();
+    }
+    w().activateWindow();
+    QVERIFY(QTest::qWaitForWindowActive(&w(), 10000));
+    QLineEdit *to = gui().txtEmailSendTo;
+    QWidget *offers = to->completer()->popup();
+    const auto press = [&](Qt::Key key) { QTest::keyClick(offers->isVisible() ? offers : to, key); };
+    const auto type = [&](const char *text) {
+        to->clear();
+        to->setFocus();
+        QTest::keyClicks(to, text);
+        press(Qt::Key_Return);
+        QTest::qWait(50);
+    };
+    type("Mary");
+    QCOMPARE(gui().cbxEmailSendTo->count(), 0);
+    QVERIFY(offers->isVisible());
+    for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Down, Qt::Key_Return}) press(key);
+    QTRY_COMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "Mary Smith,marysmith@example.org");
+    type("zo");  // there is only one
+    type("MarySmith@example.org");
+    QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "Mary Smith,marysmith@example.org;Zoe,zoe@example.org");
+    type("Grandma");  // no box interrupts whoever types
+    QCOMPARE(gui().statusBar->currentMessage(),
+             "Grandma has no email address. Add one on the page of this contact, then try again.");
+    QCOMPARE(gui().cbxEmailSendTo->count(), 2);
+}
+
+void Mails::anAnswerReachesWhoWrote() {
+    start();
+    {
+        Database database = db();
+        for (const char *user : {"me@example.org", "ann@example.org"}) addAccount(database, user);
+    }
+    const auto answerTo = [&](const char *from, const char *to, const char *cc) {
+        const int mail = receive(from, "Hello", "", "2024_Mar_07_09:05");
+        db().run("update MailObj set moToList=:to, moCcList=:cc where moID=:id",
+                 {{"to", to}, {"cc", cc}, {"id", mail}});
+        view(mail);
+        gui().btnEmailViewReply->click();
+        QStringList people;
+        for (const QComboBox *list : {gui().cbxEmailSendTo, gui().cbxEmailSendCc})
+            for (int i = 0; i < list->count(); ++i) people << list->itemData(i, TypeRole).toString();
+        return people.join(' ');
+    };
+    // Ann has her account here, too.
+    QCOMPARE(answerTo("ann@example.org", "Me,me@example.org", ""), "ann@example.org");
+    QCOMPARE(answerTo("bob@example.org", "Me,me@example.org;Eve,eve@example.org;Eve,EVE@example.org",
+                      "Bob,Bob@example.org;Ann,ann@example.org;Joe,joe@example.org"),
+             "bob@example.org eve@example.org joe@example.org");
+
+    gui().txtEmailViewForward->setText("new@example.org");  // who is no contact yet
+    gui().btnEmailViewForward->click();
+    QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "new,new@example.org");
 }
 
 void Mails::linksBeginLetters() {
