@@ -16,6 +16,18 @@ const int mostDays = 366;
 QString dateText(const QDate &day) { return QLocale::c().toString(day, "yyyyMMdd"); }
 QDate dateOf(const QString &stored) { return QDate::fromString(stored.left(8), "yyyyMMdd"); }
 
+// Older versions stored dates in the digits of the user's language.
+QString withLatinDigits(QString stored) {
+    for (QChar &sign : stored)
+        if (sign.isDigit()) sign = QChar('0' + sign.digitValue());
+    return stored;
+}
+
+// Rows that may hold something from :from to :to. Other digits than Latin ones sort behind them.
+const QString between =
+    " from TIMObj where substr(timStartDate, 1, 8)<=:to and "
+    "max(substr(timStartDate, 1, 8), substr(timEndDate, 1, 8))>=:from or timStartDate>':' ";
+
 const QTime morning(0, 0), midnight(23, 59);
 
 struct Hours {
@@ -47,7 +59,7 @@ struct Times {
 // Stored times are UTC, on a day of the zone that is kept with them. Those of new items, of whole days and of some
 // invitations are the user's own, wherever he is.
 Times timesOf(const QSqlQuery &row, const Zone &zone) {
-    const auto text = [&row](const char *column) { return row.value(column).toString(); };
+    const auto text = [&row](const char *column) { return withLatinDigits(row.value(column).toString()); };
     const QString startTime = text("timStartTime"), endTime = text("timEndTime"), timTZ = text("timTZ");
     const bool allDay = startTime.startsWith("000000") && endTime.startsWith("235959");
     const bool isLocal = allDay || timTZ == "NonCUTBased" || timTZ == "_none_";
@@ -78,10 +90,7 @@ Values timeColumns(const Times &times, const Zone &zone) {
                                       {"timTZ", zone.name()}};
 }
 
-QString nameOf(const QString &subject) {
-    const int comma = subject.indexOf(',');
-    return comma > 0 ? subject.mid(comma + 1).trimmed() : subject;
-}
+QString nameOf(const QString &subject) { return readDatedName(subject).name; }
 
 // What the rows of all days have in common
 Values sharedColumns(const TimeItem &item) {
@@ -131,18 +140,15 @@ Values changesOf(const Day &day, const TimeItem &before, const TimeItem &item) {
 
 }  // namespace
 
-QString datedName(const QDate &day, const QString &name) {
-    return QLocale::c().toString(day, "yyyy MMM dd") + ", " + name;
+DatedName readDatedName(const QString &subject) {
+    static const QRegularExpression front("^(\\d{4} [A-Z][a-z]{2}) 0?(\\d{1,2}), *");
+    const QRegularExpressionMatch match = front.match(subject);
+    const QDate day = QLocale::c().toDate(match.captured(1) + ' ' + match.captured(2), "yyyy MMM d");
+    return {day, day.isValid() ? subject.mid(match.capturedEnd()) : subject};
 }
 
-QString movedName(const QString &name, const QDate &from, const QDate &to) {
-    if (from == to) return name;
-    for (const char *form : {"yyyy MMM dd, ", "yyyy MMM d, "}) {  // the second one is that of invitations
-        const QString day = QLocale::c().toString(from, form);
-        if (name.startsWith(day)) return datedName(to, name.mid(day.size()));
-    }
-    return name;
-}
+QString datedName(const QDate &day, const QString &name) { return QLocale::c().toString(day, "yyyy MMM dd, ") + name; }
+QString invitedName(const QDate &day, const QString &name) { return QLocale::c().toString(day, "yyyy MMM d, ") + name; }
 
 std::optional<TimeItem> readTimeItem(Database &db, int DBID, const Zone &zone) {
     if (isRoot(DBID)) return {};
@@ -202,12 +208,14 @@ std::optional<ChangedDays> saveTimeItem(Database &db, TimeItem &item, const Zone
     return db.transaction([&]() -> std::optional<ChangedDays> {
         const auto before = readTimeItem(db, item.timID, zone);
         if (!before) return {};
+        if (!item.starts.isValid()) throw Failure("This item has no date yet. Enter when it starts, then save it.");
         // Whoever changes only the words on a journey leaves the days as they are at home.
         const bool isMoved = item.starts != before->starts || item.ends != before->ends;
         const Zone home = zone.named(before->timTZ), place = isMoved ? zone : home;
         const Times old = Times{before->starts, before->ends}.in(home), times = Times{item.starts, item.ends}.in(place);
         const QDate first = times.first(), last = times.last();
-        item.timSubject = movedName(item.timSubject, old.first(), first);
+        const DatedName typed = readDatedName(item.timSubject);
+        if (typed.day == old.first() && first != old.first()) item.timSubject = datedName(first, typed.name);
         db.update("TIMObj", {"timID", item.timID},
                   sharedColumns(item) + timeColumns(times, place) +
                       Values{{"timType", Entry::TimeItem}, {"timSubject", item.timSubject}});
@@ -275,8 +283,7 @@ QVector<DayEntry> timeItemsOf(Database &db, const QDate &day, const Zone &zone) 
     QSet<int> withRow;  // items that have a row of their own for this day
     // Where the items were entered, it can have been the day before or after.
     db.each(
-        "select * from TIMObj where substr(timStartDate, 1, 8)<=:to and "
-        "max(substr(timStartDate, 1, 8), substr(timEndDate, 1, 8))>=:from order by rowid",
+        "select *" + between + "order by rowid",
         {{"from", dateText(day.addDays(-1))}, {"to", dateText(day.addDays(1))}}, [&](const QSqlQuery &row) {
             const Times times = timesOf(row, zone);
             if (!times.starts.isValid() || !times.covers(day)) return;
@@ -295,15 +302,12 @@ QSet<QDate> daysWithItems(Database &db, int year, int month, const Zone &zone) {
     // More than two weeks around the month, nobody sees.
     const QDate from = QDate(year, month, 1).addDays(-14), to = from.addDays(14 + 31 + 14);
     QSet<QDate> days;
-    db.each(
-        "select distinct timStartDate, timStartTime, timEndDate, timEndTime, timTZ from TIMObj "
-        "where substr(timStartDate, 1, 8)<=:to and "
-        "max(substr(timStartDate, 1, 8), substr(timEndDate, 1, 8))>=:from",
-        {{"from", dateText(from)}, {"to", dateText(to)}}, [&](const QSqlQuery &row) {
-            const Times times = timesOf(row, zone);
-            if (!times.starts.isValid()) return;
-            for (QDate day = qMax(times.first(), from); day <= qMin(times.last(), to); day = day.addDays(1))
-                if (times.covers(day)) days << day;
-        });
+    db.each("select distinct timStartDate, timStartTime, timEndDate, timEndTime, timTZ" + between,
+            {{"from", dateText(from)}, {"to", dateText(to)}}, [&](const QSqlQuery &row) {
+                const Times times = timesOf(row, zone);
+                if (!times.starts.isValid()) return;
+                for (QDate day = qMax(times.first(), from); day <= qMin(times.last(), to); day = day.addDays(1))
+                    if (times.covers(day)) days << day;
+            });
     return days;
 }

@@ -37,8 +37,14 @@ struct ChangedDays {
 // Nothing when the item is no longer in the database. What was changed on one day alone, its hours among it, stays.
 std::optional<ChangedDays> saveTimeItem(Database &db, TimeItem &item, const Zone &zone);
 
-QString datedName(const QDate &day, const QString &name);  // "2024 Mar 07, Trade fair"
-QString movedName(const QString &name, const QDate &from, const QDate &to);
+// The day in front of a subject: "2024 Mar 07, Trade fair". Whoever types a subject may leave it out.
+struct DatedName {
+    QDate day;  // invalid when there is none
+    QString name;
+};
+DatedName readDatedName(const QString &subject);
+QString datedName(const QDate &day, const QString &name);
+QString invitedName(const QDate &day, const QString &name);  // "2024 Mar 7, Trade fair", as received ones are stored
 
 // The calendar
 struct DayEntry {

@@ -15,12 +15,6 @@ namespace {
 
 const QString cancelled = "Cancelled: ";
 
-// Kavetta's own invitations begin with their day, and the item gets that of this user's clock.
-QString withoutDay(QString name) {
-    static const QRegularExpression day("^\\d{4} [A-Z][a-z]{2} \\d{1,2}, (?=.)");
-    return name.remove(day);
-}
-
 // Some programs write HTML there. A click in it opens no file, and an answer to it sends none of the user's pictures.
 QString htmlOf(const QString &description) {
     if (!Qt::mightBeRichText(description)) return Qt::convertFromPlainText(description, Qt::WhiteSpaceNormal);
@@ -41,8 +35,10 @@ void follow(TimeItem &item, const CalendarEvent &event, const CalendarEvent &kno
         item.timStatus = "Pending";  // who could come then may not be able to now
     }
     if (event.location != known.location) item.timLocation = event.location;
-    if (!known.summary.isEmpty() && !event.summary.isEmpty())
-        item.timSubject.replace(withoutDay(known.summary), withoutDay(event.summary));
+    const QString before = readDatedName(known.summary).name, now = readDatedName(event.summary).name,
+                  name = readDatedName(item.timSubject).name;
+    if (!before.isEmpty() && !now.isEmpty())
+        item.timSubject = item.timSubject.chopped(name.size()) + QString(name).replace(before, now);
     if (event.description != known.description && wordsOf(item.timHTMLBody) == wordsOf(htmlOf(known.description))) {
         item.timTextBody = event.description;
         item.timHTMLBody = htmlOf(event.description);
@@ -80,9 +76,10 @@ void Received::Inbox::storeCalendar(const Mail &mail, int contact, const QString
     }
 
     const StoredTimes times = storedTimes(event, zone);
-    const QString summary = withoutDay(event.summary.trimmed().isEmpty() ? mail.subject : event.summary);
+    // Kavetta's own invitations begin with their day, and the item gets that of this user's clock.
+    const QString summary = readDatedName(event.summary.trimmed().isEmpty() ? mail.subject : event.summary).name;
     const QString organizer = event.organizer.isEmpty() ? sender : event.organizer;
-    const QString timSubject = QLocale::c().toString(event.start.date(), "yyyy MMM d") + ", " + summary;
+    const QString timSubject = invitedName(event.start.date(), summary);
     const QDateTime sent = message.date.isValid() ? message.date : QDateTime::currentDateTime();
     const int id = newID();
     db.insert("TIMObj", {{"timID", id},
@@ -158,7 +155,7 @@ bool Received::Inbox::changeMeeting(const CalendarEvent &event, const QString &t
         const QString before = item->timSubject;
         item->timSubject.remove(cancelled);
         if (event.method == CalendarEvent::Cancel)
-            item->timSubject.insert(before.size() - withoutDay(before).size(), cancelled);
+            item->timSubject.insert(item->timSubject.size() - readDatedName(item->timSubject).name.size(), cancelled);
         else
             follow(*item, event, known);
         item->timDateSend = storedTimes(event, zone).timDateSend;

@@ -43,8 +43,17 @@ const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
             .lists = {gui.cbxTIMInvited}};
 });
 
-QDateTime entered(const Zone &zone, const QDateTimeEdit *field) { return zone.at(field->date(), field->time()); }
+// A field that shows no date stands at its first one.
+QDateTime shown(const QDateTimeEdit *field) {
+    return field->dateTime() == field->minimumDateTime() ? QDateTime() : field->dateTime();
+}
+QDateTime entered(const Zone &zone, const QDateTimeEdit *field) {
+    const QDateTime moment = shown(field);
+    return moment.isValid() ? zone.at(moment.date(), moment.time()) : moment;
+}
 void enter(QDateTimeEdit *field, const QDateTime &moment) {
+    // What nobody can read shows as no date, and not as that of the item before.
+    if (!moment.isValid()) return field->setDateTime(field->minimumDateTime());
     field->setDate(moment.date());
     field->setTime(moment.time());
 }
@@ -52,14 +61,23 @@ void enter(QDateTimeEdit *field, const QDateTime &moment) {
 // When it began before the user typed; the fields themselves don't know.
 constexpr char Began[] = "began";
 
-// Whoever moves an appointment past its end means all of it.
+void enterTimes(const Ui_Kavetta &gui, const QDateTime &starts, const QDateTime &ends) {
+    enter(gui.dteTIMStarts, starts);  // the end goes along, so it comes afterwards
+    gui.dteTIMStarts->setProperty(Began, shown(gui.dteTIMStarts));
+    enter(gui.dteTIMEnds, ends);
+}
+
+// An appointment that is moved to another day keeps its length.
 void takeEndAlong(const Ui_Kavetta &gui) {
-    const QDateTime starts = gui.dteTIMStarts->dateTime(), ends = gui.dteTIMEnds->dateTime();
-    const QTime began = gui.dteTIMStarts->property(Began).toDateTime().time();
+    const QDateTime starts = shown(gui.dteTIMStarts), began = gui.dteTIMStarts->property(Began).toDateTime();
     gui.dteTIMStarts->setProperty(Began, starts);
-    if (ends >= starts || !began.isValid() || began >= starts.time()) return;
-    const QDateTime moved = ends.addSecs(began.secsTo(starts.time()));
-    enter(gui.dteTIMEnds, moved > starts && moved.date() == starts.date() ? moved : starts.addSecs(3600));
+    if (!starts.isValid()) return;
+    QDateTime ends = gui.dteTIMEnds->dateTime().addDays(began.date().daysTo(starts.date()));
+    if (ends < starts && began.time() < starts.time()) {  // whoever moves it past its end means all of it
+        const QDateTime moved = ends.addSecs(began.time().secsTo(starts.time()));
+        ends = moved > starts && moved.date() == starts.date() ? moved : starts.addSecs(3600);
+    }
+    enter(gui.dteTIMEnds, ends);
 }
 
 void showBody(KavettaM &w, const QString &body) {
@@ -80,9 +98,7 @@ void fillPage(KavettaM &w, const TimeItem &item) {
     gui.txtTIMSubject->setText(item.timSubject);
     gui.txtTIMSubject->home(false);  // of a long one, the beginning shows
     gui.calTIMEdit->setSelectedDate(item.starts.date());
-    enter(gui.dteTIMStarts, item.starts);  // the end goes along, so it comes afterwards
-    gui.dteTIMStarts->setProperty(Began, item.starts);
-    enter(gui.dteTIMEnds, item.ends);
+    enterTimes(gui, item.starts, item.ends);
     gui.txtTIMLocation->setText(item.timLocation);
     gui.txtTIMInvite->clear();
     gui.cbxTIMInvited->clear();
@@ -100,8 +116,7 @@ const ShowsAll openItem(Entry::TimeItem, [](KavettaM &w) {
     gui.stabTIMCreateEdit->setProperty(Stored, item->timDateSend);
     gui.txtTIMSubject->setText(item->timSubject);
     gui.txtTIMLocation->setText(item->timLocation);
-    enter(gui.dteTIMStarts, item->starts);
-    enter(gui.dteTIMEnds, item->ends);
+    enterTimes(gui, item->starts, item->ends);
 });
 
 void mark(KavettaM &w, QCalendarWidget *calendar) {
@@ -231,6 +246,7 @@ void TIM::SaveTIM(KavettaM &w) {
     const Zone zone = zoneOf(gui);
     const QDateTime now = QDateTime::currentDateTime();
     enter(gui.dteTIMCurrentDateTime, now);
+    takeEndAlong(gui);
 
     Mail::takeTyped(gui.txtTIMInvite);
     const bool encrypt = gui.chkTIMEncrypt->isChecked();
@@ -322,18 +338,15 @@ void KavettaM::on_cbxTIMSender_activated(int) {
 void KavettaM::on_btnGetCurrentDateTime_clicked(bool) {
     KVGui.calTIMEdit->showToday();
     const QDateTime now = QDateTime::currentDateTime();
-    for (QDateTimeEdit *field : {KVGui.dteTIMStarts, KVGui.dteTIMEnds, KVGui.dteTIMCurrentDateTime}) enter(field, now);
+    enterTimes(KVGui, now, now);
+    enter(KVGui.dteTIMCurrentDateTime, now);
 }
 void KavettaM::on_btnTIMGetCurrentDateTime_clicked(bool) {
     enter(KVGui.dteTIMCurrentDateTime, QDateTime::currentDateTime());
     KVGui.calTIMEdit->showToday();
 }
 void KavettaM::on_dteTIMStarts_dateChanged() {
-    const QDateTime began = KVGui.dteTIMStarts->property(Began).toDateTime(), ends = KVGui.dteTIMEnds->dateTime();
-    const QDate day = KVGui.dteTIMStarts->date();
-    KVGui.dteTIMStarts->setProperty(Began, QDateTime(day, began.time()));
-    const bool endsAtNight = ends.date() > began.date() && ends.time() < KVGui.dteTIMStarts->time();
-    KVGui.dteTIMEnds->setDate(day.addDays(endsAtNight ? 1 : 0));
+    if (!KVGui.dteTIMStarts->hasFocus()) takeEndAlong(KVGui);  // there, half of a date may have been typed
 }
 void KavettaM::on_dteTIMStarts_editingFinished() { takeEndAlong(KVGui); }
 

@@ -309,7 +309,7 @@ void setDates(Ui_Kavetta &gui) {
     for (QDateTimeEdit *editor : {gui.dteTIMStarts, gui.dteTIMEnds, gui.dteTIMCurrentDateTime}) {
         editor->setLocale(QLocale::c());  // stored dates have English months
         editor->setDisplayFormat("yyyy_MMM_dd_HH:mm");
-        editor->setSpecialValueText({});  // forgets how wide a date of this computer's language is
+        editor->setSpecialValueText(GetMsgText(4300));  // and forgets how wide a date of this computer's language is
         editor->setDateTime(now);
         takeWholeDates(editor);
     }

@@ -123,6 +123,31 @@ private slots:
         begin(QDateTimeEdit::HourSection, "23");
         begin(QDateTimeEdit::MinuteSection, "30");
         QCOMPARE(ends->text(), "2026_Jan_15_00:30");
+
+        // Of several days, all move, and only once the date is whole
+        starts->setFocus();
+        starts->setSelectedSection(QDateTimeEdit::YearSection);
+        QTest::keyClicks(starts, "2026-02-2");
+        QCOMPARE(ends->text(), "2026_Jan_15_00:30");
+        QTest::keyClicks(starts, "0 8:00");
+        gui().btnSaveTIM->click();
+        QCOMPARE(ends->text(), "2026_Feb_21_00:30");
+    }
+
+    void aDateThatNobodyCanReadIsNotTheOneOfTheItemBefore() {
+        start();
+        create("Dentist", QDate(2026, 1, 13));
+        const int DBID = openObject(gui().stabTIMCreateEdit);
+        create("Meeting", QDate(2026, 1, 14));
+        db().run("update TIMObj set timStartDate='soon' where timID=:id", {{"id", DBID}});
+        KVObject::GetDataForViewOrPlay(w(), 9, DBID);
+        QCOMPARE(gui().dteTIMStarts->text(), "No date");
+        DialogAnswers answers({"ok"});
+        gui().btnSaveTIM->click();
+        QVERIFY(answers.said.value(0).contains("no date"));
+        gui().dteTIMStarts->setDateTime(QDateTime(QDate(2026, 1, 13), QTime(8, 0)));
+        gui().btnSaveTIM->click();
+        QCOMPARE(db().value("select timStartDate from TIMObj where timID=:id", {{"id", DBID}}), "20260113");
     }
 
     void aDateIsTypedAsItIsWritten() {

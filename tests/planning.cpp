@@ -84,6 +84,30 @@ private slots:
         QCOMPARE(item.timSubject, "2024 Mar 14, Trade fair");
     }
 
+    void aSubjectWithoutItsDateKeepsAllItsWords() {
+        Database db(file);
+        TimeItem item = fair(Zone());
+        item.timID = addTimeItem(db, Root::TimeItems, item).id;
+        item.timSubject = "Trade fair, Berlin";
+        item.ends = item.ends.addDays(1);
+        saveTimeItem(db, item, Zone());
+        QCOMPARE(stored(db).last(), "20240308 20240308 0800 1700 2024 Mar 08, Trade fair, Berlin");
+    }
+
+    void datesInOtherDigitsAreRead() {
+        Database db(file);
+        db.insert("TIMObj", {{"timID", 2000},
+                             {"timProjectID", 2000},
+                             {"timTZ", "0,0"},
+                             {"timStartDate", "٢٠٢٤٠٣٠٧"},
+                             {"timEndDate", "۲۰۲۴۰۳۰۸"},
+                             {"timStartTime", "٠٩٣٠"},
+                             {"timEndTime", "۱۷۰۰"}});
+        QCOMPARE(text(readTimeItem(db, 2000, Zone())->starts, "yyyy-MM-dd HH:mm"), "2024-03-07 09:30");
+        QCOMPARE(timeItemsOf(db, QDate(2024, 3, 8), Zone()).value(0).ends, QTime(17, 0));
+        QCOMPARE(daysWithItems(db, 2024, 3, Zone()), (QSet<QDate>{QDate(2024, 3, 7), QDate(2024, 3, 8)}));
+    }
+
     // What the user's clock shows on each day, across the change of clocks, through nights, and after a journey
     void days_data() {
         QTest::addColumn<QString>("starts");
