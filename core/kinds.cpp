@@ -16,8 +16,7 @@ const Kind mails{.table = "MailObj",
                  .owner = "moBelongsToID",
                  .names = {"moDisplayName", "moSubject"},
                  .html = "moHTMLBody",
-                 .encrypted = {"moHTMLBody"},
-                 .ownsFiles = true};
+                 .encrypted = {"moHTMLBody"}};
 
 const Kind documents{.table = "DocObj",
                      .key = "docID",
@@ -25,8 +24,7 @@ const Kind documents{.table = "DocObj",
                      .owner = "docBelongsToID",
                      .names = {"docDisplayName"},
                      .html = "docData",
-                     .encrypted = {"docData"},
-                     .ownsFiles = true};
+                     .encrypted = {"docData"}};
 
 const Kind tracks{.table = "TrackObj",
                   .key = "toID",
@@ -37,8 +35,7 @@ const Kind tracks{.table = "TrackObj",
                   .original = "toOrgFileName",
                   .format = "toFormat",
                   .data = "toData",
-                  .encrypted = {"toNotes", "toData"},
-                  .ownsFiles = true};
+                  .encrypted = {"toNotes", "toData"}};
 
 const Kind movies{.table = "VideoObj",
                   .key = "voID",
@@ -49,8 +46,7 @@ const Kind movies{.table = "VideoObj",
                   .original = "voOrgFileName",
                   .format = "voFormat",
                   .data = "voData",
-                  .encrypted = {"voNotes", "voData"},
-                  .ownsFiles = true};
+                  .encrypted = {"voNotes", "voData"}};
 
 const Kind timeItems{.table = "TIMObj",
                      .key = "timID",
@@ -66,8 +62,7 @@ const Kind invoices{.table = "Invoices",
                     .owner = "invBelongsToID",
                     .html = "invIntroText",
                     .alsoHtml = {"invHTMLBody"},
-                    .links = {"invTemplateID"},
-                    .ownsFiles = true};
+                    .links = {"invTemplateID"}};
 
 const Kind radioStreams{.table = "OnlineRadioStreams",
                         .key = "orsID",

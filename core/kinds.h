@@ -61,7 +61,6 @@ struct Kind {
     QStringList encrypted{};  // what encryption covers; the first one tells whether the object is encrypted
     QStringList alsoHtml{};   // further rich text with references
     QStringList links{};      // the numbers of other objects that it goes with
-    bool ownsFiles = false;   // the rows of binObj that name it as owner are copied and removed with it
 };
 
 // Where the objects of a type belong in the tree, unless they have an owner, and how they look there

@@ -1,5 +1,6 @@
 #include "core/objects.h"
 
+#include "core/belongings.h"
 #include "core/ids.h"
 #include "core/kinds.h"
 #include "core/names.h"
@@ -60,52 +61,37 @@ QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, in
         QVector<Copy> copies = {{{copy, parent, type, name}, id}};
         if (!copyRow(db, kind, id, copy, parent))
             throw Failure("Nothing is stored behind \"" + name + "\", so there is nothing to copy.");
+        QVector<Object> owned = belongingsOf(db, {{id, parent, type, name}});
+        for (const Row &file :
+             db.rows("select binID, binType, binDisplayName from binObj where binBelongsToID = :id", {{"id", id}}))
+            owned << Object{file["binID"].toInt(), id, file["binType"].toInt(), file["binDisplayName"].toString()};
         QHash<int, int> newIDs;
-        const auto copyOwned = [&](const Kind &owned, const QString &which) {
-            const QString columns = owned.key + ", " + owned.type + ", " + owned.names.first();
-            const QString sql = "select " + columns + " from " + owned.table + " where " + which;
-            for (const Row &file : db.rows(sql, {{"id", id}})) {
-                const int fileID = file[owned.key].toInt(), newID = SetIDToUse(db);
-                copyRow(db, owned, fileID, newID, copy);
-                copies << Copy{{newID, copy, file[owned.type].toInt(), file[owned.names.first()].toString()}, fileID};
-                newIDs[fileID] = newID;
-            }
-        };
-        if (kind.ownsFiles) copyOwned(kindOf(Entry::AnyFile), "binBelongsToID = :id");
-        // Voice messages that came with a mail are often stored as if nobody owned them, but hang below it.
-        if (type == Entry::Email)
-            copyOwned(kindOf(Entry::Track), "toBelongsToID = :id or toBelongsToID = " + QString::number(Root::Tracks) +
-                                                " and toID in (select tiID from TreeItems where tiBelongsToID = :id)");
+        for (const Object &file : qAsConst(owned)) {
+            if (newIDs.contains(file.id)) continue;
+            const int newID = newIDs[file.id] = SetIDToUse(db);
+            copyRow(db, kindOf(file.type), file.id, newID, copy);
+            copies << Copy{{newID, copy, file.type, file.name}, file.id};
+        }
         for (const Copy &made : copies) journal(db, made);
         if (newIDs.isEmpty()) return copies;
-        const QString where = " where " + kind.key + " = :copy";
-        const QString html =
-            db.value("select " + kind.html + " from " + kind.table + where, {{"copy", copy}}).toString();
-        const QString rewritten = rewriteReferences(html, newIDs);
-        if (rewritten != html)
-            db.run("update " + kind.table + " set " + kind.html + " = :html" + where,
-                   {{"html", rewritten}, {"copy", copy}});
+        for (const QString &column : kind.alsoHtml + QStringList(kind.html)) {
+            if (column.isEmpty()) continue;
+            const QString sql = QString("select %1 from %2 where %3 = :copy").arg(column, kind.table, kind.key);
+            const QString html = db.value(sql, {{"copy", copy}}).toString(),
+                          rewritten = rewriteReferences(html, newIDs);
+            if (rewritten != html) db.update(kind.table, {kind.key, copy}, {{column, rewritten}});
+        }
         return copies;
     });
-}
-
-// The identifiers as a set that a statement can name, however many they are.
-static QString idSet(Database &db, const QString &name, const QSet<int> &ids) {
-    db.run("create temp table if not exists " + name + " (id integer primary key)");
-    db.run("delete from temp." + name);
-    auto next = ids.begin();
-    db.insertAll(name, {"id"}, ids.size(), [&](int) { return Row{*next++}; });
-    return "(select id from temp." + name + ")";
 }
 
 QSet<int> removeObjects(Database &db, const QVector<Object> &objects, const std::function<int(int)> &newOwner) {
     return db.transaction([&] {
         QHash<QString, QSet<int>> byTable;
-        QSet<int> fileOwners;
+        QSet<int> going;
         for (const Object &object : objects) {
-            const Kind &kind = kindOf(object.type);
-            byTable[kind.table] << object.id;
-            if (kind.ownsFiles) fileOwners << object.id;
+            byTable[kindOf(object.type).table] << object.id;
+            going << object.id;
         }
         const auto ownedBy = [&](const QSet<int> &owners, const Kind &kind) {
             const QString sql = QString("select %1 from %2 where %3 in ").arg(kind.key, kind.table, kind.owner);
@@ -122,11 +108,17 @@ QSet<int> removeObjects(Database &db, const QVector<Object> &objects, const std:
             const int owner = newOwner(mail);
             give(mail, mails, owner ? owner : int(Root::Contacts));
         }
-        for (int file : ownedBy(fileOwners, files))
-            if (const int owner = newOwner(file))
-                give(file, files, owner);
-            else
-                byTable[files.table] << file;
+        if (const QSet<int> owned = ownedBy(going, files); !owned.isEmpty()) {
+            QSet<int> belongings;
+            for (const Object &file : belongingsOf(db, objects)) belongings << file.id;
+            for (int file : owned)
+                if (const int owner = newOwner(file))
+                    give(file, files, owner);
+                else if (belongings.contains(file))
+                    byTable[files.table] << file;
+                else  // nobody has agreed to lose it
+                    give(file, files, Root::New);
+        }
 
         QSet<int> removed;
         for (const Kind &kind : allKinds()) {

@@ -24,14 +24,14 @@ Object addObject(Database &db, int parent, int type, const QString &name, const 
 Object SaveBinData(Database &db, int parent, const QString &binDisplayName, const QString &binOrgFileName, int binType,
                    const QString &binFormatType, const QByteArray &binData);
 
-// Copies an object with the files that it owns. The text of the copy shows the copied pictures, so the original can go.
-// The copy comes first, then its files in the order of the originals.
+// Copies an object with what belongs to it and what else it owns. The text of the copy shows the copied pictures, so the
+// original can go. The copy comes first.
 struct Copy : Object {
     int original;
 };
 QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, int parent);
 
-// Removes objects with their tags and the files that they own. What they own may have found a new place: newOwner gives
+// Removes objects with their tags and what belongs to them. What they own may have found a new place: newOwner gives
 // it for an identifier, or 0 when there is none. A contact's mails only go when they are among the objects: others have
 // just arrived, and stay with the contacts. Gives the identifiers of all that was removed.
 QSet<int> removeObjects(

@@ -14,6 +14,16 @@ QStringList ScanForCIDs(const QString &HTMLBody) {
     return CIDList;
 }
 
+QVector<int> shownIn(const QString &HTMLBody) {
+    static const QRegularExpression picture("(?<!href=)\"cid:([0-9]+)\"", QRegularExpression::CaseInsensitiveOption);
+    QVector<int> shown;
+    for (auto found = picture.globalMatch(HTMLBody); found.hasNext();) {
+        const int id = found.next().capturedRef(1).toInt();
+        if (!shown.contains(id)) shown << id;
+    }
+    return shown;
+}
+
 QString rewriteReferences(const QString &HTMLBody, const QHash<int, int> &newIDs) {
     static const QRegularExpression reference("(?<=[\"'(=])cid:([1-9][0-9]*)");  // no word of the text
     QString rewritten;

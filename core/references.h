@@ -7,6 +7,8 @@
 // Rich text names other objects, mostly its images, as "cid:1234".
 
 QStringList ScanForCIDs(const QString &HTMLBody);  // the identifiers as written, each once, in order
+// The pictures among them: not where links lead. An encrypted text tells its numbers, too, but not which are links.
+QVector<int> shownIn(const QString &HTMLBody);
 
 // For texts of strangers, which may show what came with them and nothing else: the HTML, as a QTextDocument writes it,
 // without references to other objects than these.

@@ -5,6 +5,7 @@
 #include <QScopeGuard>
 #include <QToolTip>
 
+#include "core/belongings.h"
 #include "core/formats.h"
 #include "core/ids.h"
 #include "core/kinds.h"
@@ -38,8 +39,11 @@ const Opens packages({Entry::Package}, PackageMngr::GetPackage);
 
 enum class Shows { Nothing, NewPackage, StoredPackage };
 
+const char *const seenBefore = "seenBefore";
+
 void arrange(KavettaM &w, Shows what) {
     const Ui_Kavetta &gui = w.KVGui;
+    gui.tvPackager->setProperty(seenBefore, QVariant());
     const bool open = what != Shows::Nothing, stored = what == Shows::StoredPackage;
     for (QWidget *widget : std::initializer_list<QWidget *>{gui.tvPackager, gui.btnPackagerSave})
         widget->setEnabled(open);
@@ -59,6 +63,43 @@ void close(KavettaM &w) {
     arrange(w, Shows::Nothing);
     gui.txtPackagerName->clear();
     gui.lblTreeviewMode->setText(w.PreviewMode ? w.PreviewOnMsg : w.PreviewOffMsg);
+}
+
+QVector<Object> ownObjects(const QVector<PackageItem> &items) {
+    QVector<Object> own;
+    for (const PackageItem &item : items)
+        if (!item.isReceived) own << Object{item.row.id, 0, item.row.type.toInt(), item.row.name};
+    return own;
+}
+
+// With all that belongs to them, wherever it hangs; it comes below the first text that shows it.
+QVector<PackageItem> complete(const Ui_Kavetta &gui, Database &db, const QVector<PackageItem> &items) {
+    const QVector<Object> own = ownObjects(items);
+    QHash<int, Object> missing;
+    for (const Object &file : belongingsOf(db, own)) missing[file.id] = file;
+    for (const Object &object : own) missing.remove(object.id);
+    for (const QVariant &id : gui.tvPackager->property(seenBefore).toList()) missing.remove(id.toInt());
+    QVector<PackageItem> all;
+    for (const PackageItem &item : items) {
+        all << item;
+        if (missing.isEmpty() || item.isReceived) continue;
+        for (const Object &file : belongingsOf(db, ownObjects({item})))
+            if (missing.remove(file.id))
+                all << PackageItem{{file.id, file.type, item.row.level + 1, file.name, {}}, false};
+    }
+    return all;
+}
+
+// What the texts name and others won't find there
+QStringList leftOut(KavettaM &w, Database &db, const QVector<PackageItem> &items) {
+    const QVector<Object> own = ownObjects(items);
+    QSet<int> packed;
+    for (const Object &object : own) packed << object.id;
+    QStringList names;
+    for (const int id : namedBy(db, own) - packed)
+        if (const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, id)) names << item->text(0).toHtmlEscaped();
+    names.sort();
+    return names;
 }
 
 }  // namespace
@@ -167,7 +208,7 @@ void PackageMngr::SavePackage(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
     if (w.RecvMailStatTimer.isActive()) return message(w, 3091);  // the tree is in its hands
     if (!QFile::exists(templateFile())) return message(w, 3099);
-    const QVector<PackageItem> items = gui.tvPackager->contents();
+    QVector<PackageItem> items = gui.tvPackager->contents();
     for (const Page &page : pages(w)) {  // what the user has just written goes along
         const auto isOnPage = [&](const PackageItem &item) {
             return !item.isReceived && item.row.id == openObject(page.widget);
@@ -184,6 +225,12 @@ void PackageMngr::SavePackage(KavettaM &w) {
     const QString entered = gui.txtPackagerName->text().trimmed(),
                   name = entered.isEmpty() ? "Kavetta package" : entered;
     const int before = openObject(gui.tabPackager);
+    QStringList left;
+    {
+        Database db(w.DBName);
+        items = complete(gui, db, items);
+        left = leftOut(w, db, items);
+    }
     const Object stored = store(w, items, name, *password, before);
     QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, before);
     if (item) {
@@ -198,7 +245,8 @@ void PackageMngr::SavePackage(KavettaM &w) {
     gui.tvPackager->clear();
     setOpenObject(gui.tabPackager, itemId(item));
     const QString which = hasPassword ? "your public password" : "the password";
-    messageHtml(w, GetMsgHTML(9171).replace("_Password_", which).replace("_Title_", name.toHtmlEscaped()));
+    messageHtml(w, GetMsgHTML(9171).replace("_Password_", which).replace("_Title_", name.toHtmlEscaped()) +
+                       (left.isEmpty() ? QString() : "<br><br>" + GetMsgHTML(4251) + firstLines(left)));
 }
 
 void PackageMngr::MergePackageIntoDB(KavettaM &w) {
@@ -214,4 +262,9 @@ void KavettaM::on_btnNewPackage_clicked(bool) { PackageMngr::CreateNewPackage(*t
 void KavettaM::on_btnPackagerCancel_clicked(bool) { PackageMngr::CancelPackage(*this); }
 void KavettaM::on_btnPackagerSave_clicked(bool) { PackageMngr::SavePackage(*this); }
 void KavettaM::on_btnPackagerMerge_clicked(bool) { PackageMngr::MergePackageIntoDB(*this); }
-void KavettaM::on_actionPackagerDeleteTreeItem_triggered(bool) { delete KVGui.tvPackager->currentItem(); }
+void KavettaM::on_actionPackagerDeleteTreeItem_triggered(bool) {
+    QVariantList seen;  // by the user: what he takes out doesn't come back with a text that shows it
+    for (const Object &object : ownObjects(KVGui.tvPackager->contents())) seen << object.id;
+    KVGui.tvPackager->setProperty(seenBefore, KVGui.tvPackager->property(seenBefore).toList() + seen);
+    delete KVGui.tvPackager->currentItem();
+}

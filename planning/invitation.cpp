@@ -15,6 +15,7 @@
 #include "mainwindow/pages.h"
 #include "planning/attachment.h"
 #include "planning/time_page.h"
+#include "tree/copy.h"
 #include "tree/tree.h"
 
 namespace {
@@ -106,7 +107,7 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
                                           recipients(db, *item, event, sender), DBID);
     if (mail < 0) return;
     gui.cbxEmailSender->setCurrentIndex(gui.cbxTIMSender->currentIndex());
-    showHtml(w, gui.txtEmailEditor, body);
+    showHtml(w, gui.txtEmailEditor, withOwnPictures(w, mail, body));
     QTextCursor top(gui.txtEmailEditor->document());
     if (!answer.isEmpty()) top.insertHtml("<b>" + answer + " by " + sender.name.toHtmlEscaped() + "</b>");
     top.insertHtml(QString("<hr size=2 width=\"100%\" align=left><b>  When: </b>%1<br><b>  Where: </b>%2<br>"

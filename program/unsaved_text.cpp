@@ -6,6 +6,7 @@
 #include <QTextEdit>
 #include <QTimer>
 
+#include "core/belongings.h"
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/objects.h"
@@ -88,12 +89,11 @@ void bringBackUnsavedText(KavettaM &w) {
             QString page = text["utHTML"].toString();
             for (const QString &field : text["utFields"].toString().split('\n', Qt::SkipEmptyParts))
                 page.insert(page.lastIndexOf("</body>"), "<p>" + field.toHtmlEscaped() + "</p>");
-            addObject(db, Root::New, Entry::Document, (title.isEmpty() ? "Untitled" : title) + ", not saved",
-                      {{"docBelongsToID", Root::New},
-                       {"docCrDate", now},
-                       {"docModDate", now},
-                       {"docAttachmentIDs", "0"},
-                       {"docData", page}});
+            const Object restored = addObject(
+                db, Root::New, Entry::Document, (title.isEmpty() ? "Untitled" : title) + ", not saved",
+                {{"docBelongsToID", Root::New}, {"docCrDate", now}, {"docModDate", now}, {"docAttachmentIDs", "0"}});
+            // The version before may go, with its pictures.
+            db.update("DocObj", {"docID", restored.id}, {{"docData", withOwnPictures(db, restored.id, page).html}});
         }
         forgetUnsavedText(db);
     });

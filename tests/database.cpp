@@ -2,12 +2,14 @@
 #include <csignal>
 #include <sys/resource.h>
 
+#include "core/belongings.h"
 #include "core/ids.h"
 #include "core/kinds.h"
 #include "core/maintenance.h"
 #include "core/objects.h"
 #include "core/package_file.h"
 #include "core/paths.h"
+#include "core/references.h"
 #include "core/schema.h"
 #include "core/secrets.h"
 
@@ -101,7 +103,8 @@ private slots:
         const int mail1 = add(db, Entry::Email, contact), mail2 = add(db, Entry::Email, contact);
         const int arrived = add(db, Entry::Email, contact);  // since the user was asked
         const int attachment2 = add(db, 503, mail2), attachment1 = add(db, 503, mail1);
-        const int note = add(db, Entry::Note, 3), image = add(db, 503, note);
+        const int note = add(db, Entry::Note, 3), image = add(db, 503, note), other = add(db, 503, note);
+        db.update("DocObj", {"docID", note}, {{"docData", QString("<img src=\"cid:%1\" />").arg(image)}});
 
         QCOMPARE(removeObjects(db, {{note, 0, Entry::Note, ""}}), QSet<int>({note, image}));
         // One of the attachments was moved into the note's folder before.
@@ -111,9 +114,72 @@ private slots:
                  QSet<int>({attachment2, mail1, mail2, contact}));
         QCOMPARE(db.value("select binBelongsToID from binObj where binID = :id", {{"id", attachment1}}).toInt(), 3);
         removeObjects(db, {{attachment1, 0, 503, ""}});
-        QCOMPARE(db.value("select group_concat(binID) from binObj").toInt(), picture);
+        QCOMPARE(db.value("select group_concat(binID) from binObj").toString(),
+                 QString("%1,%2").arg(picture).arg(other));
         QCOMPARE(db.rows("select moID, moBelongsToID from MailObj"), QVector<Row>({{arrived, int(Root::Contacts)}}));
         QCOMPARE(removeObjects(db, {{4711, 0, 421, ""}}), QSet<int>({4711}));  // no such row, no error
+    }
+
+    void textsTakeAlongWhatTheyShow_data() {
+        QTest::addColumn<int>("type");
+        QTest::addColumn<QString>("column");
+        QTest::addColumn<QString>("text");
+        QTest::addColumn<QString>("belongings");  // A is its own, B another's, C its own, too, but not in the text
+        const QString page = "<p>cid:C</p><img src=\"cid:A\" /><img src=\"cid:B\" /><a href=\"cid:C\">see</a>";
+        QTest::newRow("document") << int(Entry::Document) << "docData" << page << "AB";
+        QTest::newRow("encrypted") << int(Entry::Note) << "docData"
+                                   << "<encrypted>-----BEGIN\nComment: \"cid:A\"\nComment: \"cid:B\"\n\njA0E"
+                                   << "AB";
+        QTest::newRow("contact") << int(Entry::Contact) << "mcNotes" << page << "AB";
+        QTest::newRow("appointment") << int(Entry::TimeItem) << "timHTMLBody" << page << "AB";
+        QTest::newRow("invoice") << int(Entry::Invoice) << "invHTMLBody" << page << "AB";
+        QTest::newRow("song") << int(Entry::Track) << "toNotes" << page << "AB";
+        QTest::newRow("mail") << int(Entry::Email) << "moHTMLBody" << page << "AC";  // never what it names of others
+        QTest::newRow("folder") << int(Entry::Document) << "docData"
+                                << "<p>My photos</p>"
+                                << "";
+    }
+
+    void textsTakeAlongWhatTheyShow() {
+        QFETCH(int, type);
+        QFETCH(QString, column);
+        QFETCH(QString, text);
+        QFETCH(QString, belongings);
+        Database db(file);
+        const Kind &kind = kindOf(type);
+        const int object = add(db, type, 3), another = add(db, Entry::Document, 3);
+        const QMap<QChar, int> pictures = {
+            {'A', add(db, 503, object)}, {'B', add(db, 503, another)}, {'C', add(db, 503, object)}};
+        for (auto picture = pictures.begin(); picture != pictures.end(); ++picture)
+            text.replace(QString("cid:") + picture.key(), "cid:" + QString::number(*picture));
+        db.update(kind.table, {kind.key, object}, {{column, text}});
+        const auto named = [&](const QVector<Object> &objects) {
+            QString names;
+            for (const Object &object : objects) names += pictures.key(object.id, '?');
+            return names;
+        };
+        QCOMPARE(named(belongingsOf(db, {{object, 3, type, "It"}})), belongings);
+        const QVector<Object> shows = textsThatShow(db, {pictures['A']});
+        QCOMPARE(shows.size(), belongings.isEmpty() ? 0 : 1);
+
+        // A page that is made anew from another one gets its pictures once.
+        db.update("binObj", {"binID", pictures['B']}, {{"binData", "other"}});
+        if (type == Entry::Invoice)
+            for (const int copies : {1, 0}) QCOMPARE(withOwnPictures(db, object, text).pictures.size(), copies);
+
+        // The copy lives on when all that it came from is gone.
+        const int copy = copyObject(db, object, type, "Copy", 3).first().id;
+        removeObjects(db,
+                      {{object, 3, type, "It"}, {another, 3, Entry::Document, "It"}, {pictures['B'], 3, 503, "It"}});
+        const QString copied =
+            db.value("select " + column + " from " + kind.table + " where " + kind.key + " = :id", {{"id", copy}})
+                .toString();
+        for (const int id : shownIn(copied))
+            if (type != Entry::Email || id != pictures['B'])
+                QCOMPARE(db.value("select binBelongsToID from binObj where binID = :id", {{"id", id}}).toInt(), copy);
+        // What nobody has seen there is not gone with it.
+        QCOMPARE(db.row("select 1 from binObj where binID = :id", {{"id", pictures['C']}}).isEmpty(),
+                 belongings.contains('C'));
     }
 
     void removalKilledHalfWay() {

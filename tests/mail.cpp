@@ -131,13 +131,17 @@ void Mails::whatIsWrittenIsThereAgain() {
         select(Root::Documents);  // only the page counts
         DialogAnswers answers({film.fileName()});
         gui().btnEmailAttach->click();
-        QCOMPARE(placeForNew(w()), int(Root::Contacts));  // beside the mail, not below it
+        QCOMPARE(placeForNew(w(), Root::Contacts), int(Root::Contacts));  // beside the mail, not below it
     }
     gui().btnSaveEmail->click();
     w().mcCompleter->setCompletionPrefix("Bob");
     QCOMPARE(w().mcCompleter->completionCount(), 1);
-    select(map);
-    gui().xbtnDeleteTreeItem->click();  // the mail has its own copies
+    {
+        DialogAnswers answers({"yes"});
+        select(map);
+        gui().actionRemove->trigger();  // the mail has its own copies
+        QVERIFY(answers.said[0].contains("Plans"));
+    }
     restart();
 
     view(mail);  // a draft opens where it can be written on

@@ -280,7 +280,8 @@ void Packages::whatIsEncryptedOpensElsewhere() {
               {"id", diary.id}});
     QVERIFY(Encrypt::EncryptTreeItem(w(), diary.id, diary.type, w().PasswdPrivate));
     pack("For Ben", {diary});
-    delete gui().tvPackager->topLevelItem(0)->takeChild(0);  // the gap stays here
+    gui().tvPackager->setCurrentItem(gui().tvPackager->topLevelItem(0)->child(0));
+    gui().actionPackagerDeleteTreeItem->trigger();  // the gap stays here, though the text shows it
     const QString file = folder.filePath("no ending");
     QFile::remove(file);
     QVERIFY(QFile::rename(save("For Ben", {}), file));

@@ -7,7 +7,9 @@
 #include "core/tree_rows.h"
 #include "editor/documents.h"
 #include "mainwindow/messages.h"
+#include "program/unsaved_text.h"
 #include "tests/window.h"
+#include "tree/objects.h"
 #include "tree/tree.h"
 
 // What a person does with the items of the tree: copy, move, delete, rename, change, import
@@ -28,6 +30,13 @@ class TreeItems : public QObject, protected Program {
                            {"binFormatType", type == 503 ? "image/png,png,503,1" : ""},
                            {"binData", data}}),
                 {});
+    }
+    void addPhoto(int DBID, int owner, const QString &name) {
+        QBuffer png;
+        QImage image(20, 10, QImage::Format_RGB32);
+        image.fill(Qt::red);
+        image.save(&png, "PNG");
+        addFile(DBID, owner, name, 503, png.data());
     }
     void addDocument(int DBID, const QString &title, const QString &html) {
         Database file(database);
@@ -53,14 +62,9 @@ private slots:
     void init() { start(); }
 
     void aCopyOutlivesItsOriginal() {
-        QByteArray png;
-        QBuffer buffer(&png);
-        QImage image(20, 10, QImage::Format_RGB32);
-        image.fill(Qt::red);
-        image.save(&buffer, "PNG");
         addDocument(5000, "Trip", "<p>Two: <img src=\"cid:5001\"> <img src=\"cid:50012\"> and cid:500</p>");
-        addFile(5001, 5000, "Beach", 503, png);
-        addFile(50012, 5000, "Hills", 503, png);
+        addPhoto(5001, 5000, "Beach");
+        addPhoto(50012, 5000, "Hills");
         QCOMPARE(pictures(5000), 2);
 
         choose(5000);
@@ -158,6 +162,69 @@ private slots:
         QCOMPARE(db().value("select count(*) from DocObj where docID in (5000, 5001)").toInt(), 0);
         QCOMPARE(db().value("select count(*) from Tags").toInt(), 0);
         QVERIFY(!tree().find(5000) && !tree().find(5001));
+    }
+
+    // Of a diary with a photo of its own and one that hangs elsewhere
+    void aDiaryKeepsItsPhotos_data() {
+        QTest::addColumn<QString>("act");
+        for (const char *act : {"copy it", "pack it for a friend", "bring it back after a crash",
+                                "make it look like a folder", "tidy up"})
+            QTest::newRow(act) << act;
+    }
+    void aDiaryKeepsItsPhotos() {
+        QFETCH(QString, act);
+        addDocument(5000, "Diary", "<img src=\"cid:5001\" /><img src=\"cid:5003\" />");
+        addDocument(5002, "Album", "<p>All photos</p>");
+        addPhoto(5001, 5000, "Beach");
+        addPhoto(5003, 5002, "Hills");
+        QCOMPARE(pictures(5000), 2);
+        int kept = 5000;
+        if (act.startsWith("copy")) {
+            choose(5000);
+            gui().actionCopy->trigger();
+            choose(Root::Bookmarks);
+            gui().actionPaste->trigger();
+            kept = itemId(tree().currentItem());
+        } else if (act.startsWith("pack")) {
+            choose(Root::Bookmarks);
+            DialogAnswers answers({"For Ben", "secret", "ok", "secret", "ok"});
+            gui().btnNewPackage->click();
+            choose(5000);
+            gui().tvPackager->add(tree());
+            gui().btnPackagerSave->click();
+            const int package = openObject(gui().tabPackager);
+            KVObject::GetDataForViewOrPlay(w(), Entry::Package, package);
+            gui().btnPackagerMerge->click();
+            for (const QTreeWidgetItem *item : tree().items())
+                if (item->text(0) == "Diary" && itemId(item) != 5000) kept = itemId(item);
+        } else if (act.startsWith("bring")) {
+            {
+                Database file(database);
+                createTable(file, "UnsavedText");
+                file.insert("UnsavedText", {{"utPage", "stabDocEdit"},
+                                            {"utTitle", "Diary"},
+                                            {"utHTML", "<img src=\"cid:5001\" /><img src=\"cid:5003\" />"}});
+            }
+            bringBackUnsavedText(w());
+            kept = db().value("select docID from DocObj where docDisplayName = 'Diary, not saved'").toInt();
+        } else if (act.startsWith("make")) {
+            choose(5000);
+            KVTree::ChangeIcon(w(), "_folder.png");
+        }
+        // The originals go. While the diary still needs one, the user is told so before.
+        const bool isOther = kept != 5000;
+        QCOMPARE(isOther, !act.startsWith("make") && !act.startsWith("tidy"));
+        choose(isOther ? 5002 : 5001);
+        DialogAnswers answers({isOther ? "yes" : "cancel"});
+        gui().actionRemove->trigger();
+        for (const char *words : {isOther ? "Hills" : "“Beach”", "show pictures", "Diary"})
+            QVERIFY2(answers.said[0].contains(words), qPrintable(answers.said[0]));
+        if (isOther) {
+            choose(5000);
+            gui().actionRemove->trigger();  // with its own photo, and without a question
+            QVERIFY(!tree().find(5001) && !tree().find(5003));
+        }
+        QCOMPARE(pictures(kept), 2);
     }
 
     void ctrlYRedoesInATextAndDeletesInTheTree() {

@@ -1,7 +1,6 @@
 #include "tree/copy.h"
 
-#include "core/kinds.h"
-#include "core/references.h"
+#include "core/belongings.h"
 #include "mainwindow/kavettam.h"
 #include "tree/tree.h"
 
@@ -23,18 +22,7 @@ int CopyObject(KavettaM &w, QTreeWidgetItem *tvTargetNode, int DBID, const QStri
 QString withOwnPictures(KavettaM &w, int page, const QString &html) {
     if (!KVTree::TreeViewNodeSearchByID(w, page)) return html;
     Database db(w.DBName);
-    QHash<int, int> newIDs;
-    QVector<Copy> copies;
-    db.transaction([&] {
-        for (const QString &id : ScanForCIDs(html)) {
-            if (!html.contains("src=\"cid:" + id + '"')) continue;  // a link
-            const Row file = db.row("select binType, binDisplayName, binBelongsToID from binObj where binID=:id",
-                                    {{"id", id.toInt()}});
-            if (file.isEmpty() || !isImage(file["binType"].toInt()) || file["binBelongsToID"].toInt() == page) continue;
-            copies += copyObject(db, id.toInt(), file["binType"].toInt(), file["binDisplayName"].toString(), page);
-            newIDs[id.toInt()] = copies.last().id;
-        }
-    });
-    showCopies(w, copies);
-    return rewriteReferences(html, newIDs);
+    const OwnText text = withOwnPictures(db, page, html);
+    showCopies(w, text.pictures);
+    return text.html;
 }

@@ -1,6 +1,11 @@
 #include "tree/removal.h"
 
+#include <QLineEdit>
+#include <QTextEdit>
+
+#include "core/belongings.h"
 #include "core/kinds.h"
+#include "core/references.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -58,41 +63,64 @@ void KVObject::Remove(KavettaM &w, const QVector<Object> &objects) {
     fillAgain(w, types);
 }
 
-static QString nameOf(const QTreeWidgetItem *item) {
-    return item->text(0).isEmpty() ? "Untitled" : item->text(0).toHtmlEscaped();
+static QString nameOf(const QString &name) { return name.isEmpty() ? "Untitled" : name.toHtmlEscaped(); }
+
+// What hangs in the branch, but for what belongs to it and answers to an invitation, which are a part of that
+static QStringList othersIn(Database &db, const QVector<Object> &branch, const QVector<Object> &belongings) {
+    if (branch.size() == 1) return {};
+    QSet<int> going, parts = {branch.last().id, -1};  // older answers and notices are mere lines
+    for (const Object &object : branch) going << object.id;
+    for (const Object &object : belongings) parts << object.id;
+    for (const Row &answer :
+         db.rows("select timID from TIMObj where timStartDate = '' and timBelongsToID in " + idSet(db, "Going", going)))
+        parts << answer["timID"].toInt();
+    QStringList names;
+    for (const Object &object : branch)
+        if (!parts.contains(object.id) && object.id != object.parent) names << nameOf(object.name);
+    return names;
 }
 
-// The names of all that hangs in a branch, but for pictures, attachments and answers to an invitation: those are a part
-// of what they hang below.
-static void addOthers(Database &db, const QTreeWidgetItem *branch, QStringList &names) {
-    if (branch->childCount() == 0) return;
-    const int owner = itemId(branch);
-    const bool isMail = itemType(branch) == Entry::Email;
-    QSet<int> parts = {owner, -1};  // older answers and notices are mere lines
-    if (!KVTree::isFolder(branch))
-        for (const Row &part : db.rows("select binID from binObj where binBelongsToID = :owner union "
-                                       "select timID from TIMObj where timBelongsToID = :owner and timStartDate = ''",
-                                       {{"owner", owner}}))
-            parts << part["binID"].toInt();
-    for (int i = 0; i < branch->childCount(); ++i) {
-        const QTreeWidgetItem *item = branch->child(i);
-        if (!parts.contains(itemId(item)) && !(isMail && isTrack(itemType(item)))) names << nameOf(item);
-        addOthers(db, item, names);
+// Texts that stay, and show pictures that go; also those that are not saved yet
+static QStringList textsLeftWithGaps(KavettaM &w, Database &db, const QVector<Object> &branch,
+                                     const QVector<Object> &belongings) {
+    QSet<int> going, pictures;
+    for (const Object &object : branch) {
+        going << object.id;
+        if (isImage(object.type)) pictures << object.id;
     }
+    for (const Object &file : belongings)
+        if (going.contains(file.parent) && !KVTree::TreeViewNodeSearchByID(w, file.id)) pictures << file.id;
+    if (pictures.isEmpty()) return {};
+    QMap<int, QString> names;
+    for (const Object &text : textsThatShow(db, pictures)) names[text.id] = text.name;
+    for (const Page &page : pages(w)) {
+        if (!page.editor || !page.editor->document()->isModified()) continue;
+        for (const int picture : shownIn(page.editor->toHtml()))
+            if (pictures.contains(picture))
+                names[openObject(page.widget)] = page.title ? page.title->text() : QString();
+    }
+    QStringList left;
+    for (auto text = names.begin(); text != names.end(); ++text)
+        if (!going.contains(text.key())) left << nameOf(*text);
+    return left;
 }
 
 // One saved object goes without a question. The user is asked when more would be gone than he may think of.
-static bool mayDelete(KavettaM &w, const QTreeWidgetItem *item, const QSet<int> &going) {
+static bool mayDelete(KavettaM &w, const QVector<Object> &branch) {
     Database db(w.DBName);
-    QStringList others, warnings;
-    addOthers(db, item, others);
+    QSet<int> going;
+    for (const Object &object : branch) going << object.id;
+    const QVector<Object> belongings = belongingsOf(db, branch);
+    const QStringList others = othersIn(db, branch, belongings), texts = textsLeftWithGaps(w, db, branch, belongings);
+    QStringList warnings;
     if (!others.isEmpty()) warnings << GetMsgHTML(3201) + firstLines(others);
+    if (!texts.isEmpty()) warnings << GetMsgHTML(4250) + firstLines(texts);
     for (const QString &page : unsavedPages(w, going))
         warnings << GetMsgHTML(3202).replace("_Page_", page.toHtmlEscaped());
     const int selected = w.KVGui.tvKavetta->selectedItems().size();
     if (selected > 1) warnings << GetMsgHTML(3203).replace("_Count_", QString::number(selected));
     if (warnings.isEmpty()) return true;
-    warnings.prepend(GetMsgHTML(3200).replace("_Title_", nameOf(item)));
+    warnings.prepend(GetMsgHTML(3200).replace("_Title_", nameOf(branch.last().name)));
     return askToDelete(w, warnings.join("<br><br>"));
 }
 
@@ -114,7 +142,7 @@ void KVObject::DeleteObj(KavettaM &w) {
     branch << objectOf(item);
     QSet<int> going;
     for (const Object &object : qAsConst(branch)) going << object.id;
-    if (!mayDelete(w, item, going)) return;
+    if (!mayDelete(w, branch)) return;
 
     const BusyCursor busy;
     closePages(w, going);
