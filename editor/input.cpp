@@ -1,5 +1,8 @@
+#include <QAbstractSpinBox>
 #include <QApplication>
+#include <QComboBox>
 #include <QKeyEvent>
+#include <QLineEdit>
 #include <QScrollBar>
 #include <QTextBlock>
 #include <QTextTable>
@@ -160,25 +163,32 @@ void Edit::connectInput(KavettaM &w, QTextEdit *editor) {
     QObject::connect(editor, &QTextEdit::cursorPositionChanged, editor, [editor] { leaveLink(editor); });
 }
 
-static bool isWriting(const QWidget *focus) {
-    if (const auto *line = qobject_cast<const QLineEdit *>(focus)) return !line->isReadOnly();
+// The line in which the user writes, also that of a date or a list
+static QLineEdit *lineOf(QWidget *focus) {
+    const bool hasLine = qobject_cast<QAbstractSpinBox *>(focus) || qobject_cast<QComboBox *>(focus);
+    return hasLine ? focus->findChild<QLineEdit *>() : qobject_cast<QLineEdit *>(focus);
+}
+
+static bool isWriting(QWidget *focus) {
+    if (const QLineEdit *line = lineOf(focus)) return !line->isReadOnly();
     if (const auto *text = qobject_cast<const QTextEdit *>(focus)) return !text->isReadOnly();
     while (focus && !qobject_cast<const QWebEngineView *>(focus)) focus = focus->parentWidget();
     return focus;
 }
 
-// Ctrl+Y deletes the current tree item. Whoever presses it while writing wants to redo, which Qt's editors know on
-// Linux under another key only: the window keeps it from the shortcuts and redoes itself. A web page does so on its
-// own.
+// Ctrl+Y deletes what is marked in the tree, once for each press, however long it is held. Whoever presses it while
+// writing wants to redo, which Qt's editors know on Linux under another key only: the window keeps it from the shortcuts
+// and redoes itself. A web page does so on its own.
 bool KavettaM::event(QEvent *event) {
     if (event->type() == QEvent::ShortcutOverride || event->type() == QEvent::KeyPress) {
         const auto *key = static_cast<QKeyEvent *>(event);
         QWidget *focus = QApplication::focusWidget();
-        if (key->key() == Qt::Key_Y && key->modifiers() == Qt::ControlModifier && isWriting(focus)) {
+        if (key->key() == Qt::Key_Y && key->modifiers() == Qt::ControlModifier &&
+            (key->isAutoRepeat() || isWriting(focus))) {
             event->accept();
             if (event->type() == QEvent::ShortcutOverride) return true;
-            if (auto *line = qobject_cast<QLineEdit *>(focus)) line->redo();
-            if (auto *text = qobject_cast<QTextEdit *>(focus)) text->redo();
+            if (QLineEdit *line = lineOf(focus)) line->redo();
+            if (auto *text = qobject_cast<QTextEdit *>(focus); text && !text->isReadOnly()) text->redo();
             return true;
         }
     }

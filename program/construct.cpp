@@ -28,6 +28,7 @@
 #include "planning/time_page.h"
 #include "program/context_menus.h"
 #include "program/unsaved_text.h"
+#include "tree/copy.h"
 #include "tree/tree.h"
 
 namespace {
@@ -241,6 +242,30 @@ void copyByKeys(const Ui_Kavetta &gui) {
     connect(QKeySequence::Paste, gui.actionPaste);
 }
 
+// Escape gives up a move in the tree.
+class KeepsByEscape : public QObject {
+public:
+    explicit KeepsByEscape(KavettaM &w) : QObject(&w), w(w) { w.KVGui.tvKavetta->installEventFilter(this); }
+    bool eventFilter(QObject *, QEvent *event) override {
+        if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Escape)
+            freeCutItem(w);
+        return false;
+    }
+
+private:
+    KavettaM &w;
+};
+
+// The second press of a double click would delete what has come into the place of the first.
+class DeletesOnce : public QObject {
+public:
+    explicit DeletesOnce(KavettaM &w) : QObject(&w) {
+        for (auto *button : w.findChildren<QAbstractButton *>(QRegularExpression("^btn.*Delete")))
+            button->installEventFilter(this);
+    }
+    bool eventFilter(QObject *, QEvent *event) override { return event->type() == QEvent::MouseButtonDblClick; }
+};
+
 // Whoever clicks on one of these tabs writes there next, and not in the page beside it, which had the focus.
 void writeWhereClicked(const Ui_Kavetta &gui) {
     const QHash<QWidget *, QWidget *> fields = {{gui.tabDontForget, gui.txtDF},
@@ -388,6 +413,8 @@ KavettaM::KavettaM() {
     connectContextMenus(*this);
     takeOverPasting(*this);
     copyByKeys(KVGui);
+    new KeepsByEscape(*this);
+    new DeletesOnce(*this);
     writeWhereClicked(KVGui);
     openByReturn(KVGui);
     new FittingHint(KVGui.txtSearchFor);

@@ -4,8 +4,10 @@
 #include <QTextBlock>
 
 #include "core/kinds.h"
+#include "core/names.h"
 #include "core/tree_rows.h"
 #include "editor/documents.h"
+#include "mail/mail_pages.h"
 #include "mainwindow/messages.h"
 #include "program/unsaved_text.h"
 #include "tests/window.h"
@@ -227,28 +229,90 @@ private slots:
         QCOMPARE(pictures(kept), 2);
     }
 
-    void ctrlYRedoesInATextAndDeletesInTheTree() {
-        addDocument(5000, "Letter", "");
-        choose(5000);
-        gui().tabMainR->setCurrentWidget(gui().tabDocs);
-        for (QWidget *editor : std::initializer_list<QWidget *>{gui().txtDocEditor, gui().txtDocEditTitle}) {
-            editor->setFocus();
-            const char *property = editor == gui().txtDocEditor ? "plainText" : "text";
-            const QString before = editor->property(property).toString();
-            QTest::keyClicks(editor, "milk");
-            QTest::keyClick(editor, Qt::Key_Z, Qt::ControlModifier);
-            QCOMPARE(editor->property(property).toString(), before);
-            QTest::keyClick(editor, Qt::Key_Y, Qt::ControlModifier);
-            QVERIFY(editor->property(property).toString().contains("milk"));
+    void keysDeleteOnlyWhatIsMarkedInAList() {
+        const auto letters = [&] { return db().value("select count(*) from MailObj").toInt(); };
+        for (int DBID : {5000, 5001, 5002}) {
+            Database file(database);
+            showNew(w(),
+                    addObject(file, Root::Contacts, Entry::Email, "Letter",
+                              {{"moID", DBID}, {"moMStatus", "R"}, {"moDateReceived", timeStamp()}}),
+                    {});
         }
-        gui().tabMainL->setCurrentWidget(gui().tabSearchView);
-        gui().btnSaveDoc->setFocus();
-        QTest::keyClick(gui().btnSaveDoc, Qt::Key_Y, Qt::ControlModifier);
-        QTRY_VERIFY(tree().isVisible());  // shows what would go, no more
-        QVERIFY(tree().find(5000));
-        tree().setFocus();
-        QTest::keyClick(&tree(), Qt::Key_Y, Qt::ControlModifier);
-        QTRY_VERIFY(!tree().find(5000));
+        Mail::ShowInbox(w(), Mail::Show::AllMonth);
+        const struct {
+            QWidget *focus;
+            int left;
+        } cases[] = {{gui().chkDocEditEncrypt, 3}, {gui().btnSaveDoc, 3},
+                     {gui().txtDocViewer, 3},      {gui().dteSearchInbox, 3},
+                     {gui().tvOutbox, 3},          {gui().txtDocEditor, 3},
+                     {gui().txtDocEditTitle, 3},   {gui().cbxSearchIn, 3},
+                     {gui().tvKavetta, 2},         {gui().tvInbox, 1}};
+        for (const auto &[focus, left] : cases) {
+            choose(5001);
+            gui().tvInbox->setCurrentItem(
+                gui().tvInbox->findItems("Letter", Qt::MatchExactly | Qt::MatchRecursive).value(0));
+            showPage(w(), focus);
+            focus->setFocus();
+            QTRY_VERIFY2(focus->hasFocus(), qPrintable(focus->objectName()));
+            for (const bool isHeld : {false, true, true}) {
+                QTest::simulateEvent(focus, true, Qt::Key_Delete, Qt::NoModifier, {}, isHeld);
+                QTest::simulateEvent(focus, true, Qt::Key_Y, Qt::ControlModifier, {}, isHeld);
+            }
+            QTest::qWait(300);  // a button shows that it was pressed
+            QVERIFY2(letters() == left, qPrintable(focus->objectName()));
+        }
+    }
+
+    void theMouseDeletesWhatItPointsAt() {
+        for (int DBID : {5000, 5001, 5002}) addDocument(DBID, "Letter", "");
+        const auto press = [&](Qt::MouseButton button, const QPoint &place, Qt::KeyboardModifiers keys = {}) {
+            QTest::mouseClick(tree().viewport(), button, keys, place);
+        };
+        const auto placeOf = [&](int DBID) {
+            tree().scrollToItem(tree().find(DBID));
+            return tree().visualItemRect(tree().find(DBID)).center();
+        };
+        const QPoint nowhere(5, tree().viewport()->height() - 3);
+        choose(5000);
+        press(Qt::RightButton, nowhere);
+        gui().actionRemove->trigger();
+        choose(5000);
+        press(Qt::LeftButton, placeOf(5000), Qt::ControlModifier);  // marked no more
+        gui().actionRemove->trigger();
+        QCOMPARE(db().value("select count(*) from DocObj where docID >= 5000").toInt(), 3);
+        choose(5002);
+        gui().actionCut->trigger();
+        choose(5000);
+        press(Qt::RightButton, placeOf(5002));  // grey
+        gui().actionRemove->trigger();
+        QVERIFY(!tree().find(5002) && tree().find(5000));
+        choose(5001);
+        gui().actionCut->trigger();
+        QTest::keyClick(&tree(), Qt::Key_Escape);
+        QVERIFY(!tree().find(5001)->isDisabled());
+    }
+
+    void ctrlYRedoesInEveryText() {
+        const struct {
+            QWidget *text;
+            const char *property;
+            Qt::Key key;
+        } cases[] = {{gui().txtDocEditor, "plainText", Qt::Key_A},
+                     {gui().txtDocEditTitle, "text", Qt::Key_A},
+                     {gui().txtScratchPad, "plainText", Qt::Key_A},
+                     {gui().cbxFontsPropFSize, "currentText", Qt::Key_Backspace}};
+        for (const auto &[text, property, key] : cases) {
+            showPage(w(), text);
+            text->setFocus();
+            const QVariant before = text->property(property);
+            QTest::keyClick(text, key);
+            const QVariant written = text->property(property);
+            QVERIFY2(written != before, qPrintable(text->objectName()));
+            QTest::keyClick(text, Qt::Key_Z, Qt::ControlModifier);
+            QCOMPARE(text->property(property), before);
+            QTest::keyClick(text, Qt::Key_Y, Qt::ControlModifier);
+            QCOMPARE(text->property(property), written);
+        }
     }
 
     void aRenamedItemMayBeGoneWhenTheDialogCloses() {

@@ -19,6 +19,14 @@ static void remember(KavettaM &w, bool cut) {
 void KavettaM::on_actionCut_triggered(bool) { remember(*this, true); }
 void KavettaM::on_actionCopy_triggered(bool) { remember(*this, false); }
 
+void freeCutItem(KavettaM &w) {
+    QTreeWidgetItem *item = w.CutInProgress ? KVTree::TreeViewNodeSearchByID(w, w.CopySourceNode) : nullptr;
+    if (!item) return;
+    item->setDisabled(false);
+    w.CutInProgress = false;
+    w.CopySourceNode = -1;
+}
+
 static void moveItem(KavettaM &w, QTreeWidgetItem *item, QTreeWidgetItem *target) {
     item->setDisabled(false);
     if (KVTree::isWithin(target, item)) return message(w, 2965);

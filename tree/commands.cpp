@@ -40,10 +40,10 @@ void KavettaM::on_actionChangeDataType_triggered(bool) {
 }
 
 void KavettaM::on_actionRemove_triggered(bool) { KVObject::DeleteObj(*this); }
+// Its key means "redo" to most people, so it deletes only in a list, and there what is marked.
 void KavettaM::on_xbtnDeleteTreeItem_clicked(bool) {
-    if (KVGui.tvKavetta->isVisible()) return KVObject::DeleteObj(*this);
-    KVGui.tabMainL->show();  // its key works everywhere, but nobody means to delete what he can't see
-    KVGui.tabMainL->setCurrentWidget(KVGui.tabTreeView);
+    if (KVGui.tvKavetta->hasFocus()) KVObject::DeleteObj(*this);
+    if (KVGui.tvInbox->hasFocus()) on_btnEmailInboxDelete_clicked();
 }
 
 // Names: the item gets the new one first, then the object behind it

@@ -15,3 +15,5 @@ QString withOwnPictures(KavettaM &w, int page, const QString &html);
 // the copy shows the copied pictures, so the original can go. The new item gets the given name and the icon of the
 // original. Gives the identifier of the copy; throws, with nothing copied, when there is no such object.
 int CopyObject(KavettaM &w, QTreeWidgetItem *tvTargetNode, int DBID, const QString &DisplayName, int EntryType);
+
+void freeCutItem(KavettaM &w);  // it stays where it is

@@ -127,7 +127,7 @@ static bool mayDelete(KavettaM &w, const QVector<Object> &branch) {
 void KVObject::DeleteObj(KavettaM &w) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
     const QTreeWidgetItem *item = tree.currentItem();
-    if (!item) return;
+    if (!item || !(item->isSelected() || item->isDisabled())) return;  // nobody sees which one it would be
     const int DBID = itemId(item);
     if (isRoot(DBID)) return message(w, 3022);
     // An answer to an invitation has its identifier, and a notice of an error has none: only the line goes.

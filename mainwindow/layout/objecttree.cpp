@@ -145,8 +145,11 @@ ObjectTree::ComesBack::~ComesBack() {
 }
 
 void ObjectTree::mousePressEvent(QMouseEvent *event) {
-    if (const QTreeWidgetItem *item = itemAt(event->pos())) chosen = itemId(item);
+    QTreeWidgetItem *item = itemAt(event->pos());
     QTreeWidget::mousePressEvent(event);
+    // Commands are for what was pointed at, be it nothing or a grey item. Qt would leave the one before.
+    if (!item || item->isDisabled()) goTo(item);
+    chosen = idOf(item);
 }
 
 QModelIndex ObjectTree::moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) {
