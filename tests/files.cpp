@@ -111,7 +111,7 @@ void Files::filesOfAllKindsArrive() {
     QStringList dropped = files.keys();
     dropped << large << folder->filePath("gone.txt") << folder->path();
 
-    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(Root::Documents));
+    click(gui().tvKavetta->find(Root::Documents));
     {
         DialogAnswers answers({"ok"});
         drop(gui().txtSearchFor, dropped);

@@ -315,6 +315,42 @@ private slots:
         }
     }
 
+    // Whatever is open, new things are found where a person would look for them.
+    void newThingsStayAmongTheirKind() {
+        add(Root::Contacts, 5000, "Ann", Entry::Contact);
+        add(5000, 5001, "Hello", Entry::Email);
+        add(5001, 5002, "Report.pdf", 210);
+        add(Root::TimeItems, 5003, "Dentist", Entry::TimeItem);
+        add(Root::Streams, 5004, "Radio", Entry::RadioStream);
+        add(Root::Documents, 5010, "Album");
+        add(5010, 5011, "Beach", 503);
+        add(Root::Documents, 5020, "Recipes");
+        add(5020, 5021, "Soup", Entry::Note);
+        add(5021, 5022, "Its photo", 503);
+        add(Root::New, 5030, "Just in");
+        db().insert("DocObj", {{"docID", 5021}, {"docType", Entry::Note}, {"docData", "<img src=\"cid:5022\" />"}});
+        const QVector<int> homes = {Root::Documents, Root::Images, Root::Bookmarks, Root::Streams};
+        const struct {
+            int open;
+            QVector<int> places;
+        } cases[] = {{5000, homes},
+                     {5001, homes},
+                     {5002, homes},
+                     {5003, homes},
+                     {5004, homes},
+                     {5011, {Root::Documents, 5010, Root::Bookmarks, Root::Streams}},
+                     {5021, {5020, Root::Images, Root::Bookmarks, Root::Streams}},
+                     {5022, {5020, Root::Images, Root::Bookmarks, Root::Streams}},
+                     {5020, {5020, 5020, 5020, 5020}},  // a folder that was opened
+                     {5030, {Root::New, Root::New, Root::New, Root::New}}};
+        for (const auto &[open, places] : cases) {
+            tree().goTo(tree().find(open));
+            QVector<int> found;
+            for (const int home : homes) found << placeForNew(w(), home);
+            QVERIFY2(found == places, qPrintable(tree().find(open)->text(0)));
+        }
+    }
+
     void aRenamedItemMayBeGoneWhenTheDialogCloses() {
         addDocument(5000, "Old", "");
         KVTree::SaveTreeWidget(w());

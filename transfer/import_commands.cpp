@@ -39,6 +39,8 @@ Object store(Database &db, const QString &path, int parent, bool isOwned, bool i
                          : ImportImageFile(db, path, parent, isOwned ? parent : int(Root::Images));
 }
 
+constexpr int itsOwnPlace = 0;  // as a parent: each file goes where new things of its kind do
+
 struct StoredFile {
     Object object;
     QString given, path;
@@ -87,7 +89,8 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
         try {
             if (file.isDir())
                 throw Refused("This is a folder. The menu's \"Import folder\" takes it with all that is in it.");
-            together << StoredFile{store(db, path, parent, !flgImportDirIsRunning, isMail), given, path};
+            const int place = parent == itsOwnPlace ? placeForFile(*this, name) : parent;
+            together << StoredFile{store(db, path, place, !flgImportDirIsRunning, isMail), given, path};
         } catch (const Refused &reason) {
             refused << given;
             reasons << "<b>" + name.toHtmlEscaped() + "</b><br>" + reason.html;
@@ -153,11 +156,11 @@ void KavettaM::ImportFilesDialog(int parent) {
 void KavettaM::on_actionImportFiles_triggered(bool) {
     MergeDBs = true;
     const auto once = qScopeGuard([this] { MergeDBs = false; });  // also without an open database
-    ImportFilesDialog(placeForNew(*this));
+    ImportFilesDialog(itsOwnPlace);
 }
 
 void KavettaM::on_btnImportDropped_clicked(bool) {
     if (!databaseIsOpen(*this)) return;  // they go on waiting
     const auto emptied = qScopeGuard([this] { KVGui.lstDroppedFiles->clear(); });
-    ImportFiles(std::exchange(DroppedFiles, {}), true, true, placeForNew(*this));
+    ImportFiles(std::exchange(DroppedFiles, {}), true, true, itsOwnPlace);
 }

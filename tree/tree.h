@@ -16,9 +16,11 @@ QTreeWidgetItem *AddItemToTree(KavettaM &w, QTreeWidgetItem *tvParentNode, int D
 QTreeWidgetItem *showNew(KavettaM &w, const Object &object, const QString &IconFile);
 // The same for many at once, each with what hangs below it, in "New..."
 void showNew(KavettaM &w, const QVector<TreeRow> &rows);
-// Below which a new object goes: the item that the user chose. What is merely open, or was just made, gets it beside
-// itself, unless it is a folder; where that would be a main folder, it goes to that of its kind, its home.
+// Below which a new object goes: the item that the user chose, or a folder that was opened or just made. What is merely
+// open gets it beside itself in a folder that holds such things already; from anywhere else it goes to the main folder
+// of its kind, its home.
 int placeForNew(KavettaM &w, int home = Root::New);
+int placeForFile(KavettaM &w, const QString &name);  // the same for an imported one
 // Stores a file that the program has made and hangs it below an item, where it becomes the current one. Its identifier.
 int AddFileToTree(KavettaM &w, int parent, const QString &name, const QByteArray &data, const QString &IconFile);
 
@@ -37,8 +39,6 @@ void ReloadAfterMailRun(KavettaM &w);  // adds what the mail program has hung in
 // Lookups; nullptr when there is none
 QTreeWidgetItem *TreeViewNodeSearchByID(KavettaM &w, int DBID);
 QTreeWidgetItem *TreeViewNodeSearchByText(KavettaM &w, const QString &text);
-
-bool isFolder(const QTreeWidgetItem *item);  // a main folder, or a page that was made as one and looks like it
 
 // Icons, by the names of the files in images/treeview
 QIcon icon(const QString &IconFile);
