@@ -61,10 +61,9 @@ void TagMngr::GetTags(KavettaM &w) {
 
 void TagMngr::AddTag(KavettaM &w) {
     QComboBox &tags = *w.KVGui.cbxTagMngrTags;
-    const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
     const QString word = w.KVGui.txtTagMngrTag->text().trimmed();
-    if (!item || word.isEmpty()) return;
-    tags.addItem(word, itemId(item));
+    if (word.isEmpty()) return;
+    tags.addItem(word, openObject(w.KVGui.stabTagMngr));
     tags.setCurrentIndex(tags.count() - 1);
     w.KVGui.txtTagMngrTag->clear();  // for the next one
 }
@@ -73,6 +72,7 @@ void TagMngr::Save(KavettaM &w) {
     QComboBox &tags = *w.KVGui.cbxTagMngrTags;
     const int DBID = openObject(w.KVGui.stabTagMngr);
     if (DBID <= 0) return;
+    if (w.KVGui.txtTagMngrTag->isModified()) AddTag(w);  // typed, but not proposed
     Database db(w.DBName);
     createTable(db, "Tags");
     db.transaction([&] {
