@@ -60,8 +60,8 @@ bool askToDelete(KavettaM &w, const QString &html) {
 }
 
 bool endAllTheSame(KavettaM &w, const QString &reasonHtml) {
-    return showBox(w, reasonHtml + "<br><br>" + GetMsgHTML(9104), {}, QMessageBox::Yes | QMessageBox::No,
-                   QMessageBox::No) == QMessageBox::Yes;
+    return showBox(w, reasonHtml + "<br><br>" + GetMsgHTML(9104), {}, QMessageBox::Yes | QMessageBox::Cancel,
+                   QMessageBox::Cancel, GetMsgText(4253)) == QMessageBox::Yes;
 }
 
 std::optional<QString> prompt(KavettaM &w, const QString &labelHtml, const QString &proposal, QSize size,

@@ -25,6 +25,13 @@ static bool leavesMails(KavettaM &w) {
     return !works || endAllTheSame(w, GetMsgHTML(3303));
 }
 
+// Other programs go on, too, with files that are gone by then.
+static bool leavesOpenFiles(KavettaM &w) {
+    QStringList names;
+    for (const QString &name : openElsewhere(w)) names << name.toHtmlEscaped();
+    return names.isEmpty() || endAllTheSame(w, GetMsgHTML(4252) + firstLines(names));
+}
+
 static void clearWeb(const Ui_Kavetta &gui) {
     for (QWebEngineView *view : webViews(gui)) view->load(QUrl("about:blank"));
     forgetVisits(gui);
@@ -44,7 +51,7 @@ static bool SaveAndQuit(KavettaM &w) {
         if (!ask(w, 3510)) return false;
         if (w.Download) return w.Download->giveUp(), false;  // the window closes when the command has ended
     }
-    if (!leavesMails(w)) return false;
+    if (!leavesMails(w) || !leavesOpenFiles(w)) return false;
     if (w.DBOpenWentFine) {
         if (!mayLeaveAll(w)) return false;
         if (w.RecordInProgress) w.RecordInProgress->stop();

@@ -5,9 +5,11 @@
 
 #include "core/formats.h"
 #include "core/kinds.h"
+#include "core/paths.h"
 #include "core/trust.h"
 #include "encryption/encryption.h"
 #include "tests/window.h"
+#include "transfer/watched_folder.h"
 #include "tree/tree.h"
 
 // Files on their way into the database and out to their own programs
@@ -23,6 +25,7 @@ private slots:
     void editsOutliveACrash();
     void otherProgramsAreFound_data();
     void otherProgramsAreFound();
+    void quittingNamesWhatOtherProgramsStillHave();
 
 private:
     void watchFolder() {
@@ -80,6 +83,26 @@ private:
 
     std::unique_ptr<QTemporaryDir> folder;
 };
+
+void Files::quittingNamesWhatOtherProgramsStillHave() {
+    start();
+    const QString closing = folder->filePath("closing"),
+                  editor = write(folder->filePath("editor"),
+                                 "#!/bin/sh\nwhile [ ! -e " + closing.toUtf8() + " ]; do sleep 0.1; done\n");
+    QFile::setPermissions(editor, QFile::ReadOwner | QFile::ExeOwner);
+    gui().cbxOSEnvAppFileExtRelation->addItem(".txt -> " + editor);
+    w().ImportFiles({write(folder->filePath("Plan.txt"), "Words")}, false, false, Root::New);
+    gui().actionView->trigger();
+    {
+        DialogAnswers answers({"cancel"});
+        QVERIFY(!w().close());
+        QVERIFY2(answers.said[0].contains("Plan.txt"), qPrintable(answers.said[0]));
+    }
+    QVERIFY(w().isVisible() && QFile::exists(tmpDir()));
+    write(closing, "");
+    QTRY_VERIFY(openElsewhere(w()).isEmpty());
+    quit();
+}
 
 void Files::filesOfAllKindsArrive() {
     start();

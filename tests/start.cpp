@@ -166,7 +166,7 @@ private slots:
         w().flgImportDirIsRunning = false;
         QVERIFY(QFile::rename(database, database + "-away"));
         {
-            DialogAnswers answers({"no"});
+            DialogAnswers answers({"cancel"});
             QVERIFY(!w().close());
         }
         QVERIFY(QFile::rename(database + "-away", database));

@@ -348,6 +348,35 @@ bool storeLastFiles(KavettaM &w) {
     return look.problems.isEmpty() || endAllTheSame(w, look.problems.join("<br><br>"));
 }
 
+// What other programs have open, and with what they were started: many read a file and close it.
+static QByteArray filesOfOthers() {
+    QByteArray files;
+#ifdef Q_OS_LINUX
+    const QString own = QString::number(QCoreApplication::applicationPid());
+    for (const QString &process : QDir("/proc").entryList({"[0-9]*"}, QDir::Dirs)) {
+        if (process == own) continue;
+        QFile command("/proc/" + process + "/cmdline");
+        if (command.open(QFile::ReadOnly)) files += QByteArray::fromPercentEncoding(command.readAll());
+        for (const QFileInfo &open : QDir("/proc/" + process + "/fd").entryInfoList(QDir::Files | QDir::System))
+            files += QFile::encodeName(open.symLinkTarget()) + '\0';
+    }
+#endif
+    return files;
+}
+
+QStringList openElsewhere(KavettaM &w) {
+    static const QRegularExpression mark("^_tmpKV_([A-Z][A-Za-z]+_)?[0-9]+_");
+    QStringList written, names;
+    for (const QString &folder : {w.WatchDir, tmpDir()})
+        if (!folder.isEmpty()) written += QDir(folder).entryList({"_tmpKV_*"}, QDir::Files).filter(mark);
+    if (written.isEmpty()) return {};
+    const QByteArray open = filesOfOthers();
+    for (const QString &name : qAsConst(written))
+        if (open.contains(QFile::encodeName(name))) names << QString(name).remove(mark);
+    names.removeDuplicates();
+    return names;
+}
+
 void watchExport(KavettaM &w, const QString &path, int DBID) {
     const QFileInfo now(path);
     w.FilesFromWatchDir[path] = {.size = now.size(), .modified = now.lastModified(), .DBID = DBID, .waits = false};

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QString>
+#include <QStringList>
 
 class KavettaM;
 
@@ -20,6 +20,9 @@ QString storeLater(KavettaM &w, const QString &path);
 // Stores all that the watched folder still holds of the user's and that goes with this program. False when something
 // can't be stored and the user stays to rescue it.
 bool storeLastFiles(KavettaM &w);
+
+// The names of objects whose files other programs still have open. These files go when the program ends.
+QStringList openElsewhere(KavettaM &w);
 
 // After a crash other programs went on saving into the temporary folder of that run. Brings that in as new objects,
 // each into its own database, and removes whatever else killed runs have left.
