@@ -238,7 +238,9 @@ void KavettaM::ReceiveMailStatus() {
 }
 
 void KavettaM::on_btnSendEmail_clicked(bool) {
-    if (openObject(KVGui.stabEmailSend) < 0) return message(*this, 3002);
+    const int DBID = openObject(KVGui.stabEmailSend);
+    if (DBID < 0) return message(*this, 3002);
+    if (SendMailStatTimer.isActive() && RepositionID == DBID) return;  // the second click of two: it is on its way
     if (KVGui.cbxEmailSender->count() == 0) return message(*this, 3003);
     if (KVGui.cbxEmailSender->currentIndex() < 0) return message(*this, 3250);
     for (QLineEdit *people : {KVGui.txtEmailSendTo, KVGui.txtEmailSendCc})

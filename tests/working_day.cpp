@@ -38,7 +38,7 @@ private:
         gui().txtEmailEditor->insertPlainText("Dear Ben, " + subject);
     }
     void sendAndNote(const QString &title) {
-        gui().btnSendEmail->click();
+        for (int i = 0; i < 2; ++i) gui().btnSendEmail->click();  // as many people do
         QTRY_VERIFY_WITH_TIMEOUT(!w().SendMailStatTimer.isActive(), 60000);
         QCOMPARE(db().value("select SendMail from msgStatus").toString(), "OK!!: message has been sent");
         DialogAnswers answers({title});
