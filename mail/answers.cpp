@@ -11,6 +11,7 @@
 #include "mail/contacts.h"
 #include "mail/mail_pages.h"
 #include "mail/mails.h"
+#include "mail/message.h"
 #include "mainwindow/completion.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -27,10 +28,13 @@ void Mail::Reply(KavettaM &w, int DBID) {
     Database db(w.DBName);
     const auto mail = readMail(db, DBID);
     if (!mail) return;
-    const auto contact = GetContactByEmailAddress(db, mail->moSendByID);
-    QVector<Address> writer = {contact ? Address{contact->NickName, contact->MailAddress}
-                                       : Address{mail->moSendByID, mail->moSendByID}};
-    if (mail->moSendByID.trimmed().isEmpty()) writer.clear();
+    const QByteArray headers = db.value("select moData from MailObj where moID=:DBID", {{"DBID", DBID}}).toByteArray();
+    QVector<Address> writer = without(readMailboxes(readMessage(headers).replyTo),
+                                      [](const Address &person) { return !isMailAddress(person.address); });
+    if (writer.isEmpty() && !mail->moSendByID.trimmed().isEmpty()) writer = {{mail->moSendByID, mail->moSendByID}};
+    for (Address &person : writer)
+        if (const auto contact = GetContactByEmailAddress(db, person.address))
+            person = {contact->NickName, contact->MailAddress};
     const auto isUser = [&](const Address &person) { return findAccount(db, person.address).has_value(); };
     QVector<Address> to = without(readAddresses(mail->moToList), isUser);
     // Two people may keep their mail here: who wrote always gets the answer.

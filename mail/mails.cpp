@@ -42,7 +42,7 @@ QVector<ListedMail> listMails(Database &db, const MailList &list) {
         return listed(db, list, "moID as id, moSubject as subject, moReceivedByID as address", "MailObj", "moDateSend",
                       " and moMStatus='S'");
     const QString date = list.byDateOfSender ? "moDateSend" : "moDateReceived";
-    const QString from = "moID as id, moSubject as subject, moSendByID as address";
+    const QString from = "moID as id, iif(moSubject = '', moDisplayName, moSubject) as subject, moSendByID as address";
     if (list.readStatus.isEmpty()) return listed(db, list, from, "MailObj", date, " and moMStatus='R'");
     return listed(db, list, from, "MailObj", date, " and moMStatus='R' and moRStatus=:status",
                   {{"status", list.readStatus}});

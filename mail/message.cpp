@@ -326,6 +326,7 @@ Message readMessage(const QByteArray &mail) {
     message.sender = senderOf(headers, message.from);
     message.to = mailboxesOf(headers, "To");
     message.cc = mailboxesOf(headers, "Cc");
+    message.replyTo = headerOf(headers, "Reply-To");
     const QByteArray date = headerOf(headers, "Date").toLatin1();
     if (GDateTime *time = g_mime_utils_header_decode_date(date.constData())) {
         message.date = QDateTime::fromSecsSinceEpoch(g_date_time_to_unix(time));

@@ -33,6 +33,7 @@ struct Message {
     QString from;    // the header as it stands
     Address sender;  // an empty address when the mail names nobody; its name is readable
     QVector<Address> to, cc;
+    QString replyTo;  // the header as it stands; mostly empty
 
     // What the sender wrote, in one form or in both
     QString text, html;

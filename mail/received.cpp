@@ -232,7 +232,7 @@ int Received::Inbox::store(const Mail &mail) {
                           {"moRStatus", "U"},
                           {"moMStatus", "R"},
                           {"moDisplayName", mail.subject},
-                          {"moSubject", mail.subject},
+                          {"moSubject", message.subject.isEmpty() ? "" : mail.subject},
                           {"moDateSend", message.date.isValid() ? timeStamp(message.date) : now},
                           {"moDateReceived", now},
                           {"moToList", GetCcToList(message.to)},
@@ -242,7 +242,8 @@ int Received::Inbox::store(const Mail &mail) {
                           {"moAttachmentIDs", 0},
                           {"moBodyFormat", mail.BodyFormat},
                           {"moTextBody", mail.TextBody},
-                          {"moHTMLBody", withReferences(mail.HTMLBody, parts)}});
+                          {"moHTMLBody", withReferences(mail.HTMLBody, parts)},
+                          {"moData", message.replyTo.isEmpty() ? "" : "Reply-To: " + message.replyTo + "\r\n\r\n"}});
     if (!message.calendar.isEmpty()) storeCalendar(mail, contact, GetCcToList(message.to));
     return moID;
 }

@@ -129,6 +129,7 @@ void Receiving::oddMails() {
     // Two of them are only files, and six are empty.
     QCOMPARE(count("count(*) from MailObj where moSizeExclAttachments < 2"), 8);
     QCOMPARE(count("count(*) from binObj join MailObj on moID = binBelongsToID"), 17);
+    QCOMPARE(count("count(*) from MailObj where moSubject = '' and moDisplayName != ''"), 13);
     QCOMPARE(tree(16), QStringList());
     QCOMPARE(tree(1).size(), 47 + 17 + count("count(*) from MailContacts"));
 

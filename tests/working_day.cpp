@@ -69,7 +69,8 @@ void WorkingDay::everythingGoesWhereItBelongs() {
     sendAndNote("After the plan");
 
     MimePart voice = multipart("mixed");
-    voice.add("From", "Ben <ben@example.org>").add("To", "anna@example.org").add("Subject", "Call me");
+    voice.add("From", "Ben's phone <phone@example.org>").add("Reply-To", "Ben <ben@example.org>");
+    voice.add("To", "anna@example.org").add("Subject", "Call me");
     voice.parts << textPart("plain", "Listen") << filePart("audio/mpeg", "VoiceOfBen", "voice.mp3");
     provider.deliver("anna", voice.toBytes());
     gui().btnReceiveMail->click();
