@@ -193,6 +193,8 @@ void KavettaM::on_btnDeleteMailAccount_clicked(bool) {
     const int id = openObject(KVGui.stabSetupEmailAccounts);
     if (id < 0) return message(*this, 3002);
     Database db(DBName);
+    const auto account = readAccount(db, id);
+    if (account && !askToDelete(*this, GetMsgHTML(4351).replace("_Address_", account->address.toHtmlEscaped()))) return;
     removeAccount(db, id);
     fillPage(*this, Account());  // not the next one, which a second click would delete, too
     DB::ReadInMailAccounts(*this);

@@ -7,6 +7,7 @@
 
 #include "lang/texts.h"
 #include "mail/account_page.h"
+#include "mail/accounts.h"
 #include "mail/imap.h"
 #include "mail/pop3.h"
 #include "mail/smtp.h"
@@ -16,13 +17,7 @@
 
 namespace {
 
-struct Server {
-    QString host;
-    int port;
-    QString login, password;
-};
-
-Server serverOf(const QLineEdit *host, const QLineEdit *port, const QLineEdit *login, const QLineEdit *password) {
+MailServer serverOf(const QLineEdit *host, const QLineEdit *port, const QLineEdit *login, const QLineEdit *password) {
     return {host->text().trimmed().toLower(), port->text().trimmed().toInt(), login->text().trimmed(),
             password->text().trimmed()};
 }
@@ -81,40 +76,34 @@ void KavettaM::on_btnTestMailConnection_clicked(bool) {
 }
 
 bool KavettaM::TestSMTPConnection() {
-    const Server server = serverOf(KVGui.txtEmailAccountsSMTPServer, KVGui.txtEmailAccountsSMTPPort,
-                                   KVGui.txtEmailAccountsSMTPLoginName, KVGui.txtEmailAccountsSMTPPassword);
-    const bool tls = KVGui.chkEmailAccountsUseSMTPSSL->isChecked(),
-               startTls = !tls && KVGui.chkEmailAccountsUseSMTPTLS->isChecked();
-    return passes(*this, 3137, server.host, [=] {
-        SmtpClient smtp(server.host, server.port, tls ? LineClient::Tls : LineClient::Plain);
-        if (startTls) {
-            smtp.ehlo();
-            if (!smtp.offers("STARTTLS")) throw Failure("The server offers no encryption on this port.");
-            smtp.startTls();
-            smtp.ehlo();
-        }
-        smtp.login(server.login, server.password);
-        smtp.ehlo();
-        smtp.quit();
+    Account account;
+    account.smtp = serverOf(KVGui.txtEmailAccountsSMTPServer, KVGui.txtEmailAccountsSMTPPort,
+                            KVGui.txtEmailAccountsSMTPLoginName, KVGui.txtEmailAccountsSMTPPassword);
+    account.smtpSSL = KVGui.chkEmailAccountsUseSMTPSSL->isChecked();
+    account.smtpTLS = KVGui.chkEmailAccountsUseSMTPTLS->isChecked();
+    return passes(*this, 3137, account.smtp.name, [=] {
+        const auto smtp = logIn(account);
+        smtp->ehlo();
+        smtp->quit();
     });
 }
 
 bool KavettaM::TestIMAPConnection() {
-    const Server server = serverOf(KVGui.txtEmailAccountsIMAPServer, KVGui.txtEmailAccountsIMAPPort,
-                                   KVGui.txtEmailAccountsIMAPLoginName, KVGui.txtEmailAccountsIMAPPassword);
-    return passes(*this, 3135, server.host, [=] {
-        ImapClient imap(server.host, server.port, 15);
+    const MailServer server = serverOf(KVGui.txtEmailAccountsIMAPServer, KVGui.txtEmailAccountsIMAPPort,
+                                       KVGui.txtEmailAccountsIMAPLoginName, KVGui.txtEmailAccountsIMAPPassword);
+    return passes(*this, 3135, server.name, [=] {
+        ImapClient imap(server.name, server.port, 15);
         imap.login(server.login, server.password);
         imap.logout();
     });
 }
 
 bool KavettaM::TestPOP3Connection() {
-    const Server server = serverOf(KVGui.txtEmailAccountsPOP3Server, KVGui.txtEmailAccountsPOP3Port,
-                                   KVGui.txtEmailAccountsPOP3LoginName, KVGui.txtEmailAccountsPOP3Password);
+    const MailServer server = serverOf(KVGui.txtEmailAccountsPOP3Server, KVGui.txtEmailAccountsPOP3Port,
+                                       KVGui.txtEmailAccountsPOP3LoginName, KVGui.txtEmailAccountsPOP3Password);
     const bool tls = KVGui.chkEmailAccountsUsePOP3SSL->isChecked();
-    return passes(*this, 3136, server.host, [=] {
-        Pop3Client pop3(server.host, server.port, tls ? LineClient::Tls : LineClient::Plain, 12);
+    return passes(*this, 3136, server.name, [=] {
+        Pop3Client pop3(server.name, server.port, tls ? LineClient::Tls : LineClient::Plain, 12);
         pop3.login(server.login, server.password);
         pop3.count();
         pop3.quit();

@@ -34,22 +34,7 @@ std::optional<Account> senderOf(Database &db, int moID) {
 
 // Gives whom the server refused.
 QStringList overSmtp(const Account &account, const Outgoing &mail) {
-    const auto connect = [&](LineClient::Security security) {
-        return std::make_unique<SmtpClient>(account.smtp.name, account.smtp.port, security);
-    };
-    std::unique_ptr<SmtpClient> smtp;
-    if (account.smtpSSL) smtp = connect(LineClient::Tls);
-    if (account.smtpTLS) {
-        smtp = connect(LineClient::Plain);
-        smtp->ehlo();
-        smtp->startTls();
-        smtp->ehlo();
-    }
-    if (!smtp) {
-        smtp = connect(LineClient::Plain);
-        smtp->ehlo(account.smtp.name);
-    }
-    smtp->login(account.smtp.login, account.smtp.password);
+    const auto smtp = logIn(account);
     const QStringList refused = smtp->send(mail.sender, mail.recipients, mail.message);
     smtp->quit();
     return refused;

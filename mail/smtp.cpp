@@ -4,6 +4,7 @@
 #include <QMessageAuthenticationCode>
 #include <QStringList>
 
+#include "mail/accounts.h"
 #include "mail/mime.h"
 
 namespace {
@@ -128,4 +129,20 @@ SmtpClient::Reply SmtpClient::expect(int kind, const Reply &reply, const char *w
     if (reply.code / 100 != kind)
         throw Failure(QString("%1: %2").arg(what, serverWords(reply.lines.join(' '), secrets)));
     return reply;
+}
+
+std::unique_ptr<SmtpClient> logIn(const Account &account) {
+    const MailServer &server = account.smtp;
+    const bool isTls = account.smtpSSL && !account.smtpTLS;
+    auto smtp = std::make_unique<SmtpClient>(server.name, server.port, isTls ? LineClient::Tls : LineClient::Plain);
+    if (account.smtpTLS) {
+        smtp->ehlo();
+        if (!smtp->offers("STARTTLS")) throw Failure("The server offers no encryption on this port.");
+        smtp->startTls();
+        smtp->ehlo();
+    } else if (!isTls) {
+        smtp->ehlo(server.name);
+    }
+    smtp->login(server.login, server.password);
+    return smtp;
 }

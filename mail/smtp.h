@@ -1,6 +1,10 @@
 #pragma once
 
+#include <memory>
+
 #include "mail/line_client.h"
+
+struct Account;
 
 // An SMTP server. Whatever it refuses is thrown as a Failure.
 class SmtpClient {
@@ -28,3 +32,6 @@ private:
     LineClient connection;
     QList<QByteArray> extensions;
 };
+
+// Connected in the way that the account says, and logged in
+std::unique_ptr<SmtpClient> logIn(const Account &account);

@@ -230,6 +230,7 @@ private slots:
             QCOMPARE(shown(2001), "25 pop.x.org 1110  993 off off");
         }
         QCOMPARE(chooser->itemText(chooser->findData(2000)), "Both");
+        DialogAnswers answers({"yes"});
         gui().btnDeleteMailAccount->click();
         QCOMPARE(db().value("select group_concat(maID) from MailAccounts").toInt(), 2000);
         QCOMPARE(gui().txtEmailAccountsPOP3Server->text(), "");

@@ -31,6 +31,9 @@ void MailAccounts::staysOpenForCorrections() {
     showPage(w(), gui().stabSetupEmailAccounts);
     QCOMPARE(gui().cbxEmailAccountsSelectID->currentText(), "ann");
     QCOMPARE(gui().txtEmailAccountsSMTPServer->text(), "smtp.example.org");
+    DialogAnswers answers({"cancel", "yes"});
+    gui().btnDeleteMailAccount->click();
+    QCOMPARE(gui().txtEmailAccountsSMTPServer->text(), "smtp.example.org");
     gui().btnDeleteMailAccount->click();
     QCOMPARE(gui().txtEmailAccountsSMTPServer->text(), "");
     QVERIFY(!gui().txtEmailAccountsNickName->isEnabled());

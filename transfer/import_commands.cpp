@@ -146,11 +146,7 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
 void KavettaM::ImportFilesDialog(int parent) {
     if (!databaseIsOpen(*this)) return;
     const QString folder = LastUsedImportDir.isEmpty() ? GetKavettaPath() : LastUsedImportDir;
-    ImportFiles(
-        QFileDialog::getOpenFileNames(
-            this, "Import files like .doc, .mp3, .xls, .pdf....., choose the source location of the existing files ",
-            folder, "All file types (*)"),
-        false, true, parent);
+    ImportFiles(QFileDialog::getOpenFileNames(this, "Choose files", folder, "All file types (*)"), false, true, parent);
 }
 
 void KavettaM::on_actionImportFiles_triggered(bool) {
