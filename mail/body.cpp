@@ -101,7 +101,8 @@ static QString withoutFlood(const QString &HTMLBody) {
 }
 
 QString Mail::ofStranger(Database &db, int moID, const QString &HTMLBody) {
-    const QString html = withoutFlood(HTMLBody);
+    QString html = withoutFlood(HTMLBody);
+    if (hasTooManyTables(html)) html = StripHTMLBody(html);
     static const QRegularExpression reference("cid|&#", QRegularExpression::CaseInsensitiveOption);
     if (!html.contains(reference)) return html;
     QSet<int> own;

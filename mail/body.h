@@ -24,8 +24,9 @@ QString SetImagesForEmail(const QString &HTMLBody);  // with that name in place 
 bool hasTooManyTables(const QString &HTMLBody);
 QString StripHTMLBody(const QString &HTMLBody);
 
-// What the pages show of a stranger's mail. One of a few letters can unfold to more than is laid out in reasonable
-// time: then only how it begins. It may name any picture of the user's, which an answer would send: it keeps its own.
+// What the pages show of a stranger's mail: without hundreds of tables. One of a few letters can unfold to more than is
+// laid out in reasonable time: then only how it begins. It may name any picture of the user's, which an answer would
+// send: it keeps its own.
 QString ofStranger(Database &db, int moID, const QString &HTMLBody);
 
 }  // namespace Mail

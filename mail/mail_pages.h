@@ -8,6 +8,7 @@
 class KavettaM;
 class QLineEdit;
 class QTreeWidgetItem;
+struct MailRecord;
 
 // The mail pages of the window: writing, reading, answering and the two lists. The records are in mail/mails.h.
 namespace Mail {
@@ -23,6 +24,13 @@ struct Saved {
     QString subject;
 };
 std::optional<Saved> SaveEmail(KavettaM &w);  // with a contact for everybody it goes to
+
+// What a mail says: a page, or only words when it came so. None when it can't be decrypted.
+struct Text {
+    QString html, plain;  // one of them
+    bool encrypted = false;
+};
+std::optional<Text> readText(KavettaM &w, const MailRecord &mail, bool mayAsk = true);
 
 // Reading
 bool GetMailDataForView(KavettaM &w, int DBID);

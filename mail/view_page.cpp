@@ -1,4 +1,7 @@
 // The page where a mail is read
+#include <QApplication>
+#include <QRegularExpression>
+
 #include "core/database.h"
 #include "core/html.h"
 #include "core/kinds.h"
@@ -29,9 +32,12 @@ static const HoldsObject reading([](const Ui_Kavetta &gui) -> Page {
 });
 
 static void goOnWriting(KavettaM &w, int DBID) {
-    showPage(w, w.KVGui.stabEmailSend);
-    const bool isAtIt = openObject(w.KVGui.stabEmailSend) == DBID && isChanged(w, w.KVGui.stabEmailSend);
-    if (!isAtIt && Mail::GetMailDataForEdit(w, DBID, false)) setRead(w, DBID);
+    QWidget *page = w.KVGui.stabEmailSend;
+    showPage(w, page);
+    const bool isAtIt = openObject(page) == DBID && isChanged(w, page);
+    if (!isAtIt && !Mail::GetMailDataForEdit(w, DBID, false)) return;
+    setRead(w, DBID);
+    writeOnPage(w, page);
 }
 
 static const Opens mails(
@@ -61,16 +67,52 @@ void empty(const Ui_Kavetta &gui) {
     setOpenObject(gui.stabEmailView, 0);
 }
 
-// The stored page in plain form; none when it can't be decrypted.
-std::optional<QString> readPage(KavettaM &w, const MailRecord &mail, Decrypt::OnFailure onFailure) {
-    auto page = Decrypt::DecryptText(w, mail.moID, mail.moHTMLBody.toUtf8(), onFailure);
-    if (page && Decrypt::holdsPGPMessage(*page)) page = Decrypt::DecryptPGPMessage(w, mail.moID, *page, onFailure);
-    if (!page || !mail.isReceived()) return page;
-    Database db(w.DBName);
-    return Mail::ofStranger(db, mail.moID, *page);
+// The web and mail addresses in plain words
+void linkAddresses(QTextDocument *words) {
+    static const QRegularExpression address(
+        R"(\b(https?://|www\.)[^\s<>"]*[^\s<>".,;:!?'()\[\]]|(?<![\w.+-])[\w.+-]++@[\w-]++(\.[\w-]++)+)",
+        QRegularExpression::CaseInsensitiveOption | QRegularExpression::UseUnicodePropertiesOption);
+    QTextCharFormat link;
+    link.setAnchor(true);
+    link.setForeground(QApplication::palette().link());
+    link.setFontUnderline(true);
+    QTextCursor cursor(words);
+    cursor.beginEditBlock();
+    int left = 1000;  // more would take long, and nobody clicks on them
+    for (auto found = address.globalMatch(words->toPlainText()); found.hasNext() && left > 0; --left) {
+        const auto match = found.next();
+        const QString start = match.captured(1).toLower();
+        link.setAnchorHref((start == "www." ? "http://" : start.isEmpty() ? "mailto:" : "") + match.captured());
+        cursor.setPosition(match.capturedStart());
+        cursor.setPosition(match.capturedEnd(), QTextCursor::KeepAnchor);
+        cursor.mergeCharFormat(link);
+    }
+    cursor.endEditBlock();
 }
 
 }  // namespace
+
+std::optional<Mail::Text> Mail::readText(KavettaM &w, const MailRecord &mail, bool mayAsk) {
+    const auto onFailure = mayAsk ? Decrypt::OnFailure::Ask : Decrypt::OnFailure::Silent;
+    bool isPlain = hasNoPage(mail.moHTMLBody) && mail.moTextBody.trimmed().size() > 1;
+    QString words = (isPlain ? mail.moTextBody : mail.moHTMLBody).trimmed();
+    bool isEncrypted = false;
+    if (!isPlain) {
+        isEncrypted = Encrypt::isEncrypted(words.toUtf8());
+        const auto page = Decrypt::DecryptText(w, mail.moID, words.toUtf8(), onFailure);
+        if (!page) return {};
+        words = *page;
+    }
+    if (Decrypt::holdsPGPMessage(words)) {
+        isEncrypted = true;
+        const QString message = Decrypt::DecryptPGPMessage(w, mail.moID, words, onFailure);
+        if (message != words) isPlain = !Qt::mightBeRichText(message);
+        words = message;
+    }
+    if (isPlain) return Text{{}, tamedText(words), isEncrypted};
+    Database db(w.DBName);
+    return Text{mail.isReceived() ? ofStranger(db, mail.moID, words) : words, {}, isEncrypted};
+}
 
 bool Mail::GetMailDataForView(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
@@ -78,8 +120,8 @@ bool Mail::GetMailDataForView(KavettaM &w, int DBID) {
     empty(gui);
     Database db(w.DBName);
     const auto mail = readMail(db, DBID);
-    const auto stored = mail ? readPage(w, *mail, Decrypt::OnFailure::Ask) : std::nullopt;
-    if (!stored) return false;
+    const auto text = mail ? readText(w, *mail) : std::nullopt;
+    if (!text) return false;
 
     gui.txtEmailViewSubject->setText(mail->moSubject);
     gui.txtEmailViewSubject->setCursorPosition(0);
@@ -91,11 +133,11 @@ bool Mail::GetMailDataForView(KavettaM &w, int DBID) {
     if (!mail->moToList.isEmpty()) w.ComboBoxFill(gui.cbxEmailViewTo, mail->moToList);
     if (!mail->moCcList.isEmpty()) w.ComboBoxFill(gui.cbxEmailViewCc, mail->moCcList);
 
-    if (hasNoPage(*stored)) {
-        setWords(gui.txtEmailViewer, tamedText(mail->moTextBody));
+    if (text->html.isEmpty()) {
+        setWords(gui.txtEmailViewer, text->plain);
+        linkAddresses(gui.txtEmailViewer->document());
     } else {
-        const QString page = hasTooManyTables(*stored) ? StripHTMLBody(*stored) : *stored;
-        showHtml(w, gui.txtEmailViewer, SetImagesForEmail(page).remove("<img src=\"\" />"));
+        showHtml(w, gui.txtEmailViewer, SetImagesForEmail(text->html).remove("<img src=\"\" />"));
     }
     setOpenObject(gui.stabEmailView, DBID);
     return true;
@@ -104,7 +146,9 @@ bool Mail::GetMailDataForView(KavettaM &w, int DBID) {
 QString Mail::GetMailDataOnly(KavettaM &w, int DBID) {
     Database db(w.DBName);
     const auto mail = readMail(db, DBID);
-    return mail ? readPage(w, *mail, Decrypt::OnFailure::Silent).value_or("PasswdDidNotMatch") : "";
+    if (!mail) return "";
+    const auto text = readText(w, *mail, false);
+    return text ? text->html : "PasswdDidNotMatch";
 }
 
 void KavettaM::on_btnEmailViewDelete_clicked(bool) { deleteShown(*this, KVGui.stabEmailView); }

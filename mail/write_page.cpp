@@ -74,35 +74,15 @@ void chooseSender(const Ui_Kavetta &gui, const MailRecord &mail) {
     gui.cbxEmailSender->setCurrentIndex(isBegun ? account : qMax(0, account));
 }
 
-struct Text {
-    QString html;   // empty for a mail of plain text
-    QString plain;  // that
-    bool encrypted = false;
-};
-
-// None when the mail can't be decrypted.
-std::optional<Text> readText(KavettaM &w, const MailRecord &mail) {
-    Text text{mail.moHTMLBody.trimmed(), mail.moTextBody.trimmed()};
-    if (hasNoPage(text.html) && text.plain.size() > 1) return Text{{}, tamedText(text.plain)};
-    const QByteArray stored = text.html.toUtf8();
-    text.encrypted = Encrypt::isEncrypted(stored) || Decrypt::holdsPGPMessage(text.html);
-    const auto decrypted = Decrypt::DecryptText(w, mail.moID, stored);
-    if (!decrypted) return {};
-    text.html = *decrypted;
-    if (Decrypt::holdsPGPMessage(text.html)) text.html = Decrypt::DecryptPGPMessage(w, mail.moID, text.html);
-    if (Database db(w.DBName); mail.isReceived()) text.html = Mail::ofStranger(db, mail.moID, text.html);
-    return text;
-}
-
-void setText(KavettaM &w, const Text &text) {
+void setText(KavettaM &w, const Mail::Text &text) {
     QTextEdit *editor = w.KVGui.txtEmailEditor;
     editor->clear();
     editor->setAcceptRichText(!text.html.isEmpty() || text.plain.isEmpty());
     if (text.html.isEmpty()) return setWords(editor, text.plain);
-    showHtml(w, editor, Mail::hasTooManyTables(text.html) ? Mail::StripHTMLBody(text.html) : text.html);
+    showHtml(w, editor, text.html);
 }
 
-void addText(KavettaM &w, const Text &text) {
+void addText(KavettaM &w, const Mail::Text &text) {
     QTextEdit *editor = w.KVGui.txtEmailEditor;
     if (text.encrypted) w.KVGui.chkEmailSendEncrypt->setChecked(true);
     QTextCursor end(editor->document());
@@ -118,7 +98,7 @@ void addText(KavettaM &w, const Text &text) {
     end.endEditBlock();
 }
 
-void showMail(KavettaM &w, const MailRecord &mail, const Text &text) {
+void showMail(KavettaM &w, const MailRecord &mail, const Mail::Text &text) {
     const Ui_Kavetta &gui = w.KVGui;
     setOpenObject(gui.stabEmailSend, 0);
     prepare(gui);
@@ -205,6 +185,36 @@ int ownerAmong(Database &db, KavettaM &w, const QVector<Address> &people, QVecto
     return owner;
 }
 
+// The mail on the page stays as it came: the user goes on in a copy with all its files, which gets its text when it is
+// saved.
+int writeOnCopy(KavettaM &w, int DBID, const QString &name, int parent) {
+    const Ui_Kavetta &gui = w.KVGui;
+    Database db(w.DBName);
+    QVector<Copy> copies;
+    db.transaction([&] {
+        copies = copyObject(db, DBID, Entry::Email, name, parent);
+        db.run(
+            "update MailObj set moMStatus='N', moRStatus='R', moTextBody='', moHTMLBody='', moData='' where moID=:id",
+            {{"id", copies.first().id}});
+    });
+    showCopies(w, copies);
+    QHash<int, int> newIDs;
+    for (const Copy &copy : copies) newIDs[copy.original] = copy.id;
+    const QString html = gui.txtEmailEditor->toHtml(), own = rewriteReferences(html, newIDs);
+    if (own != html) {
+        QTextCursor caret = gui.txtEmailEditor->textCursor();
+        const int place = caret.position();
+        showHtml(w, gui.txtEmailEditor, own);
+        caret.setPosition(qMin(place, gui.txtEmailEditor->document()->characterCount() - 1));
+        gui.txtEmailEditor->setTextCursor(caret);
+    }
+    const int draft = copies.first().id;
+    setOpenObject(gui.stabEmailSend, draft);
+    gui.txtEmailEditor->document()->setModified(true);  // until it is stored, which can fail
+    gui.tvKavetta->goTo(gui.tvKavetta->find(draft));    // what is deleted now is the copy, not the mail
+    return draft;
+}
+
 }  // namespace
 
 int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, const QVector<Address> &to,
@@ -219,7 +229,7 @@ int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, const QVec
 
     if (!begun) {
         setOpenObject(gui.stabEmailSend, 0);  // first: if the new one can't be stored, the old one isn't an empty page
-        gui.txtEmailEditor->clear();
+        setWords(gui.txtEmailEditor, {});
     }
     prepare(gui);
     for (QLineEdit *field : {gui.txtEmailSendTo, gui.txtEmailSendCc}) field->clear();
@@ -269,12 +279,16 @@ bool Mail::GetMailDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
 
 std::optional<Mail::Saved> Mail::SaveEmail(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
-    const int DBID = openObject(gui.stabEmailSend);
+    int DBID = openObject(gui.stabEmailSend);
     if (DBID <= Root::New) {
         message(w, 3002);
         return {};
     }
     Database db(w.DBName);
+    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
+    if (const auto mail = readMail(db, DBID); mail && mail->isReceived())
+        DBID = writeOnCopy(w, DBID, nameFor(mail->moSubject),
+                           item && item->parent() ? itemId(item->parent()) : Root::Contacts);
     for (QLineEdit *people : {gui.txtEmailSendTo, gui.txtEmailSendCc}) takeTyped(people);
     const QVector<Address> people = readAddresses(w.ComboBox2List(gui.cbxEmailSendTo));
     const Written mail = written(w);
@@ -312,30 +326,15 @@ int Mail::answer(KavettaM &w, int DBID, int parent, const QVector<Address> &to, 
     auto text = mail ? readText(w, *mail) : std::nullopt;
     if (!text) return -1;
 
-    QVector<Copy> copies;
-    db.transaction([&] {
-        copies = copyObject(db, DBID, Entry::Email, "OUT: " + mail->moSubject, parent);
-        // Nothing that was received any more. Its text follows below.
-        db.run("update MailObj set moMStatus='N', moTextBody='', moHTMLBody='', moData='' where moID=:id",
-               {{"id", copies.first().id}});
-    });
-    showCopies(w, copies);
-    const int draft = copies.first().id;
-    QHash<int, int> newIDs;
-    for (const Copy &copy : copies) newIDs[copy.original] = copy.id;
-    text->html = rewriteReferences(text->html, newIDs);
     mail->moToList = writeAddresses(to);
     mail->moCcList = writeAddresses(cc);
     showMail(w, *mail, *text);
     insertHeader(gui, *mail);
     gui.cbxEmailSender->setCurrentIndex(qMax(0, gui.cbxEmailSender->currentIndex()));
-    setOpenObject(gui.stabEmailSend, draft);
-    gui.txtEmailEditor->document()->setModified(true);  // until it is stored, which can fail
+    const int draft = writeOnCopy(w, DBID, "OUT: " + nameFor(mail->moSubject), parent);
     writeOnPage(w, gui.stabEmailSend);
     store(w, db, draft, parent, written(w));
-    setReadStatus(db, draft, "R");
     setOpenObject(gui.stabEmailSend, draft);
-    gui.tvKavetta->goTo(gui.tvKavetta->find(draft));  // what is deleted now is the answer, not the mail
     return draft;
 }
 

@@ -28,6 +28,7 @@ class Mails : public QObject, protected Program {
 
 private slots:
     void whatIsWrittenIsThereAgain();
+    void aReceivedMailStaysAsItCame();
     void aLetterKeepsItsAccount();
     void aSecretIsNeverStoredInTheClear();
     void readsWhatASenderHasLocked();
@@ -168,6 +169,35 @@ void Mails::whatIsWrittenIsThereAgain() {
     QVERIFY(gui().tvKavetta->find(sent)->parent() != gui().tvKavetta->find(report));  // and would go with it
 }
 
+void Mails::aReceivedMailStaysAsItCame() {
+    start();
+    const int mail = receive("ann@example.org", "Holiday", "<p>We are going to the sea.</p>", "2024_Mar_07_09:05");
+    const int photo = addFile(mail, "Sea.png", picture(Qt::blue));
+    db().run("update MailObj set moHTMLBody = moHTMLBody || '<img src=\"cid:" + QString::number(photo) + "\">'");
+    const Row before = db().row("select * from MailObj");
+    select(mail);
+    gui().actionEdit->trigger();
+    QCOMPARE(w().focusWidget(), gui().txtEmailEditor);
+    gui().txtEmailEditor->insertPlainText("Soon! ");
+    gui().btnSaveEmail->click();
+    const int draft = openObject(gui().stabEmailSend);
+    QVERIFY(draft != mail);
+    gui().btnSaveEmail->click();  // it is the same draft now
+    QCOMPARE(db().rows("select moID from MailObj"), QVector<Row>({{mail}, {draft}}));
+    Row after = db().row("select * from MailObj where moID=:id", {{"id", mail}});
+    QCOMPARE(after["moHTMLBody"], before["moHTMLBody"]);
+    QCOMPARE(after["moSendByID"], "ann@example.org");
+    QCOMPARE(after["moDateReceived"], "2024_Mar_07_09:05");
+    QCOMPARE(gui().tvKavetta->find(draft)->parent(), gui().tvKavetta->find(mail)->parent());
+
+    select(mail);
+    gui().xbtnDeleteTreeItem->click();  // with its photo
+    restart();
+    view(draft);
+    QVERIFY(gui().txtEmailEditor->toPlainText().startsWith("Soon! We are going"));
+    QCOMPARE(firstPicture(gui().txtEmailEditor), QColor(Qt::blue));
+}
+
 void Mails::aLetterKeepsItsAccount() {
     start();
     int home;
@@ -187,14 +217,17 @@ void Mails::aLetterKeepsItsAccount() {
     QCOMPARE(sender(), "home@example.org");
     gui().cbxEmailSender->setCurrentText("work");
     QVERIFY(isChanged(w(), gui().stabEmailSend));
-    gui().txtEmailEditor->setHtml("<p>One <img src='data:,'>two</p>");
+    gui().txtEmailEditor->setHtml("<h1>One <img src='data:,'>two</h1>" +
+                                  QString("<table><tr><td>x</td></tr></table>").repeated(150));
     gui().btnSaveEmail->click();  // to nobody yet
     QVERIFY(!isChanged(w(), gui().stabEmailSend));
-    QCOMPARE(stored("moTextBody", letter).toString(), "One two");
+    QVERIFY(stored("moTextBody", letter).toString().startsWith("One two\n"));
 
     write("Next");
     QCOMPARE(sender(), "home@example.org");
+    QVERIFY(gui().txtEmailEditor->currentCharFormat().fontWeight() <= QFont::Normal);  // no heading any more
     view(letter);
+    QVERIFY(gui().txtEmailEditor->toHtml().contains("<table"));
     QCOMPARE(sender(), "work@example.org");
     {
         Database database = db();
@@ -257,6 +290,13 @@ void Mails::readsWhatASenderHasLocked() {
     gui().actionEdit->trigger();
     QVERIFY(gui().txtEmailEditor->toPlainText().startsWith("The treasure lies here:"));
     QVERIFY(gui().chkEmailSendEncrypt->isChecked());
+
+    const int plain = receive("bob@example.org", "Plan", "", "2024_Mar_07_09:06");
+    const QString words = "At the old oak\nby midnight <alone>";
+    db().run("update MailObj set moTextBody=:text where moID=:id",
+             {{"text", QString::fromUtf8(GnuPG::encrypt(words.toUtf8(), "open sesame"))}, {"id", plain}});
+    view(plain);
+    QCOMPARE(gui().txtEmailViewer->toPlainText(), words);
 }
 
 void Mails::aShortMailUnfoldsToNoFlood() {
@@ -497,7 +537,8 @@ void Mails::linksTellWhereTheyLead() {
     const int first = receive("bank@example.org", "Hello",
                               "<a href=\"http://thief.example/?a=1&amp;b=2\">bank.example</a>", "2024_Mar_07_09:05");
     const int second = receive("ann@example.org", "Plain", "", "2024_Mar_07_09:06");
-    db().run("update MailObj set moTextBody = 'See you' where moID = :id", {{"id", second}});
+    db().run("update MailObj set moTextBody = 'See (www.x.org/a_b?c=1), or ask Ann.Lee@x.org.' where moID = :id",
+             {{"id", second}});
     view(first);
     QTextEdit *page = gui().txtEmailViewer;
     page->moveCursor(QTextCursor::End);  // as a click on the link does
@@ -506,8 +547,12 @@ void Mails::linksTellWhereTheyLead() {
     QApplication::sendEvent(page->viewport(), &rest);
     QCOMPARE(wordsOf(QToolTip::text()), "http://thief.example/?a=1&b=2");
     view(second);
-    QCOMPARE(page->toPlainText(), "See you");
+    QCOMPARE(page->toPlainText(), "See (www.x.org/a_b?c=1), or ask Ann.Lee@x.org.");
     QVERIFY(!page->toHtml().contains("thief"));
+    QStringList links;
+    for (auto it = page->document()->begin().begin(); !it.atEnd(); ++it)
+        if (it.fragment().charFormat().isAnchor()) links << it.fragment().charFormat().anchorHref();
+    QCOMPARE(links, QStringList({"http://www.x.org/a_b?c=1", "mailto:Ann.Lee@x.org"}));
 }
 
 void Mails::theUnreadableLeavesNothingOfTheMailBefore() {
