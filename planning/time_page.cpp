@@ -122,7 +122,7 @@ const ShowsAll openItem(Entry::TimeItem, [](KavettaM &w) {
 void mark(KavettaM &w, QCalendarWidget *calendar) {
     calendar->setDateTextFormat(QDate(), QTextCharFormat());  // takes all marks away
     QTextCharFormat busy;
-    busy.setFontItalic(true);
+    busy.setFontItalic(calendar->locale().zeroDigit() == '0');  // many fonts have no other digits in italics
     busy.setFontStrikeOut(true);
     Database db(w.DBName);
     for (const QDate &day : daysWithItems(db, calendar->yearShown(), calendar->monthShown(), zoneOf(w.KVGui)))
