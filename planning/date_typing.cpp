@@ -157,4 +157,9 @@ private:
 
 }  // namespace
 
+std::optional<QDateTime> readDate(const QString &text) {
+    const auto date = readDate(text, QDateTime::currentDateTime());
+    return date ? std::optional(date->moment) : std::nullopt;
+}
+
 void takeWholeDates(QDateTimeEdit *field) { new Typing(field); }

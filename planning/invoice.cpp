@@ -158,12 +158,6 @@ void fillTemplate(QTextDocument &document, const QMap<QString, TemplateValue> &v
     }
 }
 
-std::optional<QString> addressInNotes(const QString &notes) {
-    const int from = notes.indexOf('['), to = notes.indexOf(']', from);
-    if (from < 0 || to < 0) return {};
-    return notes.mid(from + 1, to - from - 1);
-}
-
 void saveInvoiceDefaults(Database &db, const InvoiceDefaults &defaults) {
     db.transaction([&] {
         db.run("delete from InvoiceDefaults");

@@ -47,9 +47,6 @@ struct TemplateValue {
 };
 void fillTemplate(QTextDocument &document, const QMap<QString, TemplateValue> &values);
 
-// The address that the notes of a contact hold in brackets: "[Main Street 1, Town]"
-std::optional<QString> addressInNotes(const QString &notes);
-
 // What new invoices start with
 struct InvoiceDefaults {
     QString currency, price, units, VAT, introduction;  // the last one is HTML

@@ -4,12 +4,11 @@
 #include <QRegularExpression>
 
 #include "core/kinds.h"
-#include "core/richtext.h"
+#include "core/names.h"
 #include "editor/documents.h"
 #include "editor/edit.h"
 #include "editor/pdf.h"
 #include "editor/show_html.h"
-#include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mail/contacts.h"
 #include "mail/mail_pages.h"
@@ -17,8 +16,10 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "planning/attachment.h"
+#include "planning/date_typing.h"
 #include "planning/decimal.h"
 #include "planning/invoice.h"
+#include "tree/copy.h"
 #include "tree/objects.h"
 #include "tree/removal.h"
 #include "tree/tree.h"
@@ -28,8 +29,11 @@ static void keep(KavettaM &w);
 namespace {
 
 const Opens invoices({Entry::Invoice}, [](KavettaM &w, int DBID) {
-    showPage(w, w.KVGui.stabInvoices);
-    w.KVGui.stabInvoices->setCurrentIndex(0);
+    const Ui_Kavetta &gui = w.KVGui;
+    gui.tabMainR->setTabEnabled(w.tabInvoicer, true);  // also for whoever only reads them
+    gui.tabMainR->setTabVisible(w.tabInvoicer, true);
+    showPage(w, gui.stabInvoices);
+    gui.stabInvoices->setCurrentWidget(w.UseInvoicer ? gui.stabInvoiceHead : gui.stabInvoiceView);
     Invoice::GetInvoiceData(w, DBID);
 });
 const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
@@ -120,7 +124,6 @@ InvoiceRecord readPage(const Ui_Kavetta &gui) {
     invoice.invBaseTotal = gui.txtCreateInvoiceBaseTotal->text();
     invoice.invVATTotal = gui.txtCreateInvoiceVATTotal->text();
     invoice.invTotal = gui.txtCreateInvoiceTotal->text();
-    invoice.invHTMLBody = gui.txtInvoiceViewer->toHtml();
     return invoice;
 }
 
@@ -138,14 +141,42 @@ void showAmounts(const Ui_Kavetta &gui, const InvoiceRecord &invoice) {
         field->setText(invoice.invTotal);
 }
 
-// All but the customer and the template, which a new invoice takes over from the one before
+// An invoice stays as it was issued, whatever becomes of its template, until it says something else itself.
+const char Issued[] = "issued";  // what the stored page says
+
+// Of the open invoice. The preview keeps the one that the next invoice begins with.
+void setTemplate(KavettaM &w, int document) {
+    QLineEdit *field = w.KVGui.txtCreateInvoiceTemplate;
+    const QString sql = "select docDisplayName from DocObj where docID=:document";
+    field->setText(Database(w.DBName).value(sql, {{"document", document}}).toString());
+    setOpenObject(field, document);  // also when it is gone: the invoice still names it
+}
+
+const char Written[] = "written";  // the last date of the invoice that could be read
+
+// The customer has as many days to pay as before.
+void takeDueDateAlong(const Ui_Kavetta &gui) {
+    const QString typed = gui.txtCreateInvoiceCrDate->text();
+    const auto from = readDate(gui.txtCreateInvoiceCrDate->property(Written).toString()), to = readDate(typed),
+               due = readDate(gui.txtCreateInvoiceDueDate->text());
+    if (from && to && due && from->date() != to->date())
+        gui.txtCreateInvoiceDueDate->setText(timeStamp(due->addDays(from->daysTo(*to))));
+    if (to) gui.txtCreateInvoiceCrDate->setProperty(Written, typed);
+}
+
+// All but the customer. A new invoice takes him over from the one before, and the template.
 void fillPage(KavettaM &w, const InvoiceRecord &invoice) {
     const Ui_Kavetta &gui = w.KVGui;
+    if (invoice.invTemplateID > 0) setOpenObject(gui.txtInvoiceViewer, invoice.invTemplateID);
+    setTemplate(w, openObject(gui.txtInvoiceViewer));
+    gui.txtInvoiceViewer->clear();
+    gui.txtInvoiceViewer->setProperty(Issued, {});
     gui.txtCreateInvoiceID->setText(invoice.invInvoiceID);
     gui.txtCreateInvoiceFor->clear();
     setWords(gui.txtCreateInvoiceContactData, invoice.invContactData);
     gui.txtCreateInvoiceYourRef->setText(invoice.invYourRef);
     gui.txtCreateInvoiceCrDate->setText(invoice.invCrDate);
+    gui.txtCreateInvoiceCrDate->setProperty(Written, invoice.invCrDate);
     gui.txtCreateInvoiceDueDate->setText(invoice.invDueDate);
     gui.txtCreateInvoiceStatus->setText(invoice.invStatus);
     gui.txtCreateInvoiceCurrency->setText(invoice.invCurrency);
@@ -180,28 +211,27 @@ void startWithDefaults(const Ui_Kavetta &gui, InvoiceRecord &invoice) {
     }
 }
 
-void useTemplate(KavettaM &w, int document) {
-    const Ui_Kavetta &gui = w.KVGui;
-    for (QWidget *field : std::initializer_list<QWidget *>{gui.txtInvoiceViewer, gui.txtCreateInvoiceTemplate})
-        setOpenObject(field, document);  // also when it is gone: the invoice still names it
-    gui.txtCreateInvoiceTemplate->clear();
-    Doc::GetDocDataForView(w, document, true);
-}
-
-// What the preview was made of, so that no old one is sent
-const char Shown[] = "shown";
 QStringList contents(const InvoiceRecord &invoice) {
     QStringList all = {invoice.invInvoiceID, invoice.invCrDate,    invoice.invDueDate, invoice.invContactData,
                        invoice.invYourRef,   invoice.invIntroText, invoice.invCurrency};
-    for (const InvoiceLine &line : invoice.lines) all << packLine(line);
+    for (const InvoiceLine &line : invoice.lines) all << line.description << line.price << line.units << line.VAT;
     return all;
 }
+bool wasIssued(const Ui_Kavetta &gui) { return gui.txtInvoiceViewer->property(Issued).isValid(); }
+bool isAsIssued(const Ui_Kavetta &gui) {
+    return wasIssued(gui) && gui.txtInvoiceViewer->property(Issued) == contents(readPage(gui));
+}
 
-void preview(KavettaM &w, const InvoiceRecord &invoice) {
+// False without a template.
+bool preview(KavettaM &w, const InvoiceRecord &invoice) {
     const Ui_Kavetta &gui = w.KVGui;
-    const int document = openObject(gui.txtInvoiceViewer);
-    if (document < 0) return;
-    useTemplate(w, document);
+    if (isAsIssued(gui)) {
+        Database db(w.DBName);
+        if (const auto stored = readInvoice(db, invoice.invID)) showHtml(w, gui.txtInvoiceViewer, stored->invHTMLBody);
+        return true;
+    }
+    Doc::GetDocDataForView(w, openObject(gui.txtCreateInvoiceTemplate), true);
+    if (gui.txtInvoiceViewer->document()->isEmpty()) return false;
     QMap<QString, TemplateValue> values = {{"_ContactData_", {{}, gui.txtCreateInvoiceContactData->document()}},
                                            {"_YourRef_", {invoice.invYourRef}},
                                            {"_CrDate_", {invoice.invCrDate}},
@@ -213,7 +243,8 @@ void preview(KavettaM &w, const InvoiceRecord &invoice) {
                                            {"_VATTotal_", {invoice.invVATTotal}},
                                            {"_InvoiceTotal_", {invoice.invTotal}}};
     for (int i = 0; i < invoice.lines.size(); ++i) {
-        const InvoiceLine &line = invoice.lines[i];
+        InvoiceLine line = invoice.lines[i];
+        if (line.base.isEmpty()) line.price = line.units = line.VAT = QString();  // only the defaults stand there
         const auto name = [&](const char *text) { return QString("_%1%2_").arg(text).arg(i + 1); };
         values[name("Desc")] = {line.description};
         values[name("PricePerUnit")] = {line.price};
@@ -224,29 +255,49 @@ void preview(KavettaM &w, const InvoiceRecord &invoice) {
     }
     values["_Desc4_"] = {{}, gui.txtCreateInvoiceDesc_4->document()};  // the one that can be formatted
     fillTemplate(*gui.txtInvoiceViewer->document(), values);
-    gui.txtInvoiceViewer->setProperty(Shown, contents(invoice));
+    return true;
 }
 
-// The preview tells how to make one.
-void askForTemplate(KavettaM &w) {
-    w.KVGui.stabInvoices->setCurrentIndex(2);
+enum class Lacks { Nothing, Number, Template };
+
+Lacks recalculate(KavettaM &w, InvoiceRecord &invoice) {
+    if (unclearNumber(w.KVGui)) return Lacks::Number;
+    try {
+        calculate(invoice);
+    } catch (const Failure &) {
+        showAmounts(w.KVGui, invoice);  // as far as it came
+        return Lacks::Number;
+    }
+    showAmounts(w.KVGui, invoice);
+    return preview(w, invoice) ? Lacks::Nothing : Lacks::Template;
+}
+
+void tell(KavettaM &w, Lacks lacks) {
+    if (lacks == Lacks::Number && numbersAreClear(w)) message(w, 3064);
+    if (lacks != Lacks::Template) return;
+    w.KVGui.stabInvoices->setCurrentWidget(w.KVGui.stabInvoiceView);  // the preview tells how to make one
     message(w, 3065);
 }
 
-// False when the user was told why it can't be done.
-bool recalculate(KavettaM &w) {
-    if (!numbersAreClear(w)) return false;
-    InvoiceRecord invoice = readPage(w.KVGui);
-    try {
-        calculate(invoice);
-        showAmounts(w.KVGui, invoice);
-        preview(w, invoice);
-        return true;
-    } catch (const Failure &) {
-        showAmounts(w.KVGui, invoice);  // as far as it came
-        message(w, 3064);
-        return false;
-    }
+// As far as it is written. An issued page only goes when there is another one.
+Lacks store(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    takeDueDateAlong(gui);
+    InvoiceRecord invoice = readPage(gui);
+    const Lacks lacks = recalculate(w, invoice);
+    if (lacks != Lacks::Nothing && wasIssued(gui)) return lacks;
+    if (lacks == Lacks::Nothing)  // its template may go, with the pictures
+        invoice.invHTMLBody = withOwnPictures(w, invoice.invID, gui.txtInvoiceViewer->toHtml());
+    Database db(w.DBName);
+    const auto contact =
+        invoice.invForMailID.isEmpty() ? std::nullopt : GetContactByEmailAddress(db, invoice.invForMailID);
+    invoice.invBelongsToID = contact ? contact->DBID : -1;
+    if (!saveInvoice(db, invoice))
+        throw Failure("This invoice is no longer in the database, so it was not saved. Make a new one to keep it.");
+    gui.txtInvoiceViewer->setProperty(Issued, lacks == Lacks::Nothing ? contents(invoice) : QVariant());
+    setOpenObject(gui.stabInvoices, invoice.invID);
+    tellSaved(w, invoice.invInvoiceID);
+    return lacks;
 }
 
 }  // namespace
@@ -265,7 +316,6 @@ void Invoice::CreateNewInvoice(KavettaM &w) {
     if (gui.cbxCreateInvoiceFor->count() > 0)  // the last customer stays, with the address
         invoice.invContactData = gui.txtCreateInvoiceContactData->toPlainText();
     fillPage(w, invoice);
-    gui.txtInvoiceViewer->clear();
     setOpenObject(gui.stabInvoices, added.id);
     gui.txtCreateInvoiceFor->setFocus();
 }
@@ -278,57 +328,55 @@ void Invoice::GetInvoiceData(KavettaM &w, int DBID) {
     if (!invoice) return;
     if (invoice->isNew) startWithDefaults(gui, *invoice);
     fillPage(w, *invoice);
-    gui.txtInvoiceViewer->clear();
     gui.cbxCreateInvoiceFor->clear();
     gui.cbxCreateInvoiceFor->setWhatsThis("0");
-    if (!invoice->isNew) {
-        // A customer who is gone from the address book is still the one who gets the invoice.
-        const auto contact = GetContactByEmailAddress(db, invoice->invForMailID);
-        const int person = contact ? contact->DBID : -1;
-        gui.cbxCreateInvoiceFor->addItem(contact ? contact->NickName : invoice->invForMailID, person);
-        gui.cbxCreateInvoiceFor->setItemData(0, contact ? contact->MailAddress : invoice->invForMailID, TypeRole);
-        gui.cbxCreateInvoiceFor->setWhatsThis(QString::number(person));
-        if (invoice->invTemplateID > 0) useTemplate(w, invoice->invTemplateID);
+    setOpenObject(gui.stabInvoices, DBID);
+    if (invoice->isNew) return;
+    // The customer may have another address by now, or be gone from the address book.
+    const int owner = invoice->invBelongsToID;
+    auto contact = isRoot(owner) ? std::nullopt : readContact(db, owner);
+    if (!contact) contact = GetContactByEmailAddress(db, invoice->invForMailID);
+    const int person = contact ? contact->DBID : -1;
+    gui.cbxCreateInvoiceFor->addItem(contact ? contact->NickName : invoice->invForMailID, person);
+    gui.cbxCreateInvoiceFor->setItemData(0, contact ? contact->MailAddress : invoice->invForMailID, TypeRole);
+    gui.cbxCreateInvoiceFor->setWhatsThis(QString::number(person));
+    showHtml(w, gui.txtInvoiceViewer, invoice->invHTMLBody);
+    if (gui.txtInvoiceViewer->document()->isEmpty())
         RecalcInvoice(w);
-    }
+    else
+        gui.txtInvoiceViewer->setProperty(Issued, contents(readPage(gui)));
     setOpenObject(gui.stabInvoices, DBID);
 }
 
-void Invoice::RecalcInvoice(KavettaM &w) { recalculate(w); }
+void Invoice::RecalcInvoice(KavettaM &w) {
+    InvoiceRecord invoice = readPage(w.KVGui);
+    if (recalculate(w, invoice) == Lacks::Number) tell(w, Lacks::Number);
+}
 
-// As far as it is written, for whoever leaves the page before there is a recipient or a template.
+// For whoever leaves the page before there is a recipient or a template
 static void keep(KavettaM &w) {
-    const Ui_Kavetta &gui = w.KVGui;
-    InvoiceRecord invoice = readPage(gui);
-    try {
-        if (!unclearNumber(gui)) calculate(invoice);
-    } catch (const Failure &) {
-        // What is no number yet is kept as it was typed.
-    }
-    showAmounts(gui, invoice);
-    Database db(w.DBName);
-    const auto contact =
-        invoice.invForMailID.isEmpty() ? std::nullopt : GetContactByEmailAddress(db, invoice.invForMailID);
-    invoice.invBelongsToID = contact ? contact->DBID : -1;
-    if (contact) {
-        const auto notes = Decrypt::DecryptData(w, contact->Notes, Decrypt::OnFailure::Silent);
-        const RichText text(QString::fromUtf8(notes.value_or("")));
-        invoice.invContactData = addressInNotes(text.toPlainText()).value_or(invoice.invContactData);
-    }
-    if (!saveInvoice(db, invoice))
-        throw Failure("This invoice is no longer in the database, so it was not saved. Make a new one to keep it.");
-    setOpenObject(gui.stabInvoices, invoice.invID);
-    tellSaved(w, invoice.invInvoiceID);
+    const Lacks lacks = store(w);
+    if (isChanged(w, w.KVGui.stabInvoices)) tell(w, lacks);
 }
 
 void Invoice::SaveInvoice(KavettaM &w) {
     const InvoiceRecord invoice = readPage(w.KVGui);
     if (invoice.invID < 0) return message(w, 3002);
     if (invoice.invForMailID.isEmpty()) return message(w, 3004);
-    if (invoice.invTemplateID < 0) return askForTemplate(w);
-    if (!numbersAreClear(w)) return;
-    recalculate(w);
-    keep(w);
+    if (invoice.invTemplateID < 0 && !isAsIssued(w.KVGui)) return tell(w, Lacks::Template);
+    if (numbersAreClear(w)) tell(w, store(w));
+}
+
+void Invoice::connectPage(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    QObject::connect(gui.txtCreateInvoiceCrDate, &QLineEdit::editingFinished, gui.txtCreateInvoiceDueDate,
+                     [&gui] { takeDueDateAlong(gui); });
+    if (w.UseInvoicer) return;
+    // Whoever writes none reads those that he got.
+    for (QWidget *part : {gui.stabInvoiceHead, gui.stabInvoiceLines})
+        gui.stabInvoices->setTabVisible(gui.stabInvoices->indexOf(part), false);
+    for (QWidget *command : {gui.btnCreateNewInvoice, gui.btnSaveInvoice, gui.btnRecalcInvoice, gui.btnInvoiceMailTo})
+        command->hide();
 }
 
 void Invoice::SaveInvoiceDefaults(KavettaM &w) {
@@ -351,9 +399,9 @@ void KavettaM::on_btnInvoiceDelete_clicked(bool) { deleteShown(*this, KVGui.stab
 
 void KavettaM::on_btnInvoiceMailTo_clicked(bool) {
     if (!databaseIsOpen(*this)) return;
-    if (openObject(KVGui.txtInvoiceViewer) < 0) return askForTemplate(*this);
-    if (KVGui.txtInvoiceViewer->property(Shown) != contents(readPage(KVGui)) && !recalculate(*this)) return;
-    if (KVGui.txtInvoiceViewer->document()->isEmpty()) return askForTemplate(*this);  // it was deleted
+    const int invoice = openObject(KVGui.stabInvoices);
+    if (invoice < 0) return message(*this, 3002);
+    if (const Lacks lacks = store(*this); lacks != Lacks::Nothing) return tell(*this, lacks);
     const QString number = KVGui.txtCreateInvoiceID->text();
     QTextCursor all = KVGui.txtInvoiceViewer->textCursor();
     all.clearSelection();  // or only that would be printed
@@ -361,9 +409,7 @@ void KavettaM::on_btnInvoiceMailTo_clicked(bool) {
     const QByteArray pdf = PDF::Render(*KVGui.txtInvoiceViewer, QPageSize::A4, number);
     const QString introduction = KVGui.txtCreateInvoiceIntroText->toHtml();
     const QVector<Address> customer = readAddresses(ComboBox2List(KVGui.cbxCreateInvoiceFor));
-    const int invoice = openObject(KVGui.stabInvoices);
-    const int mail = Mail::CreateNewEmail(*this, "New invoice " + number, customer,
-                                          invoice > 0 ? invoice : placeForNew(*this, Root::Contacts));
+    const int mail = Mail::CreateNewEmail(*this, "New invoice " + number, customer, invoice);
     if (mail < 0) return;
     showHtml(*this, KVGui.txtEmailEditor, introduction);
     Edit::EnforceFontSettings(*this, KVGui.txtEmailEditor);
@@ -371,6 +417,14 @@ void KavettaM::on_btnInvoiceMailTo_clicked(bool) {
 }
 
 void KavettaM::on_actionUseAsInvoice_triggered(bool) {
-    if (const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem()) useTemplate(*this, itemId(item));
+    QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
+    if (!item) return;
+    if (!isAsIssued(KVGui)) {
+        setTemplate(*this, itemId(item));
+        Doc::GetDocDataForView(*this, itemId(item), true);
+    }
+    setOpenObject(KVGui.txtInvoiceViewer, itemId(item));
     if (openObject(KVGui.stabInvoices) < 0) setOpenObject(KVGui.stabInvoices, 0);  // a template alone is no invoice
+    KVGui.tvKavetta->goTo(item);  // chosen for this, and not as the place of the next invoice
+    statusBar()->showMessage(GetMsgText(4301).replace("_Title_", item->text(0)), 10000);
 }

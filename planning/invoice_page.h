@@ -10,5 +10,6 @@ void GetInvoiceData(KavettaM &w, int DBID);
 void SaveInvoice(KavettaM &w);
 void RecalcInvoice(KavettaM &w);  // the amounts, and the preview with them
 void SaveInvoiceDefaults(KavettaM &w);
+void connectPage(KavettaM &w);
 
 }  // namespace Invoice

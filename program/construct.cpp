@@ -25,6 +25,7 @@
 #include "media/playlists.h"
 #include "media/recording.h"
 #include "planning/date_typing.h"
+#include "planning/invoice_page.h"
 #include "planning/time_page.h"
 #include "program/context_menus.h"
 #include "program/unsaved_text.h"
@@ -427,6 +428,7 @@ KavettaM::KavettaM() {
     connectFormatTools(*this);
     Mail::connectPages(*this);
     TIM::connectPage(*this);
+    Invoice::connectPage(*this);
     Image::connectPage(*this);
     Playlist::connectPage(*this);
     new QShortcut(QKeySequence("Ctrl+Alt+F"), this, SLOT(ToggleFullScreen()));

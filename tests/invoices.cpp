@@ -1,3 +1,4 @@
+#include <QBuffer>
 #include <QProcess>
 
 #include "core/objects.h"
@@ -66,6 +67,73 @@ private slots:
         gui().btnInvoiceMailTo->click();
         QVERIFY(answers.said.value(0).contains("template"));
         QCOMPARE(file.value("select count(*) from MailObj").toInt(), 0);
+    }
+
+    void anIssuedInvoiceStaysAsItWas() {
+        start();
+        Database file = db();
+        const int bob =
+            addObject(file, 1, 1, "Bob", {{"mcMailAddress", "bob@example.org"}, {"mcNotes", "[Old Road]"}}).id;
+        const Object page = addObject(file, 3, 3, "Our invoice", {});
+        QImage logo(8, 8, QImage::Format_RGB32);
+        QBuffer png;
+        logo.save(&png, "PNG");
+        const Object picture = addObject(file, page.id, 505, "Logo.png",
+                                         {{"binFormatType", "image/png,png,505,0"}, {"binData", png.data()}});
+        file.run("update DocObj set docData=:html where docID=:id",
+                 {{"html", QString("<img src=\"cid:%1\">").arg(picture.id) + templatePage()}, {"id", page.id}});
+        gui().tvKavetta->setCurrentItem(showNew(w(), page, {}));
+        showNew(w(), picture, {});
+        gui().txtDefaultVATPerc->setText("19");
+        gui().txtDefaultCurrency->setText("EUR");
+        gui().actionUseAsInvoice->trigger();
+        gui().btnCreateNewInvoice->click();
+        QCOMPARE(itemId(gui().tvKavetta->currentItem()->parent()), 10);
+        gui().txtCreateInvoiceFor->setText("Bob, bob@example.org");
+        QTest::keyClick(gui().txtCreateInvoiceFor, Qt::Key_Return);
+        gui().txtCreateInvoiceContactData->setPlainText("New Road");
+        const QDate today = QDate::currentDate();
+        gui().txtCreateInvoiceCrDate->setText(QLocale::c().toString(today.addDays(3), "d.M.yyyy"));
+        gui().btnSaveInvoice->click();
+        QCOMPARE(gui().txtCreateInvoiceDueDate->text().left(11),
+                 QLocale::c().toString(today.addDays(28 + 3), "yyyy_MMM_dd"));
+        const QString issued = gui().txtInvoiceViewer->toPlainText();
+        QVERIFY2(issued.contains("New Road") && !issued.contains("19 %"), qPrintable(issued));
+
+        gui().cbxSearchIn->setCurrentIndex(gui().cbxSearchIn->findData("invoices"));
+        gui().txtSearchFor->setText("New Road");
+        gui().btnSearchFor->click();
+        QTRY_VERIFY(gui().lstSearchFor->count() > 1);
+        QVERIFY2(gui().lstSearchFor->item(1)->text().contains("Bob, 0 EUR"),
+                 qPrintable(gui().lstSearchFor->item(1)->text()));
+
+        // Nothing of that is left as it was
+        file.run("update MailContacts set mcMailAddress='bob@example.com' where mcID=:bob", {{"bob", bob}});
+        removeObjects(file, {page, picture});
+        restart();
+        const int invoice = file.value("select invID from Invoices").toInt();
+        gui().tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(w(), invoice));
+        gui().actionView->trigger();
+        gui().txtCreateInvoiceStatus->setText("paid");
+        gui().btnSaveInvoice->click();
+        QVERIFY(!isChanged(w(), gui().stabInvoices));
+        QCOMPARE(gui().txtInvoiceViewer->toPlainText(), issued);
+        const QString html = file.value("select invHTMLBody from Invoices").toString();
+        const int shown = file.value("select binID from binObj where binBelongsToID=:id", {{"id", invoice}}).toInt();
+        QVERIFY2(shown && html.contains(QString("cid:%1\"").arg(shown)), qPrintable(html));
+        {
+            DialogAnswers answers({"ok"});  // what it says can't be changed without a template
+            gui().txtCreateInvoiceYourRef->setText("4711");
+            gui().btnSaveInvoice->click();
+            QVERIFY(answers.said.value(0).contains("template"));
+            QCOMPARE(file.value("select invHTMLBody from Invoices").toString(), html);
+        }
+        gui().txtCreateInvoiceYourRef->clear();
+        gui().btnInvoiceMailTo->click();
+        QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "Bob,bob@example.com");
+        const QString mailed =
+            textOf(file.value("select binData from binObj where binDisplayName like '%.pdf'").toByteArray());
+        QVERIFY2(mailed.contains("New Road"), qPrintable(mailed));
     }
 
     void theMailedInvoiceSaysWhatWasCalculated() {

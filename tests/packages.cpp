@@ -88,7 +88,10 @@ void Packages::aPartOfTheTreeTravels() {
     db().run("update TIMObj set timProjectID=timID, timDependsOn=timID");
     const Object invoice =
         add(Root::Invoices, Entry::Invoice, "No. 7",
-            {{"invTotal", "12.50"}, {"invTemplateID", page.id}, {"invForMailID", "anna@example.org"}});
+            {{"invTotal", "12.50"},
+             {"invTemplateID", page.id},
+             {"invForMailID", "anna@example.org"},
+             {"invHTMLBody", "<p>Please pay 12.50</p>"}});
     pack("For Ben", {anna, mail, trip, page, track, meeting, invoice});
     const QString file = save("For Ben", "to Ben");
 
@@ -139,6 +142,12 @@ void Packages::aPartOfTheTreeTravels() {
     check();
     restart();
     check();
+
+    // Ben writes no invoices himself.
+    gui().tvKavetta->setCurrentItem(item("No. 7"));
+    gui().actionView->trigger();
+    QVERIFY(gui().txtInvoiceViewer->isVisible());
+    QCOMPARE(gui().txtInvoiceViewer->toPlainText(), "Please pay 12.50");
 }
 
 void Packages::receivedPackagesCanBeChanged() {

@@ -111,12 +111,15 @@ const TableSearch searches[] = {
      Entry::Invoice,
      "Invoices",
      "invID",
-     "null, invInvoiceID, invYourRef",
+     "null, lower(invInvoiceID), coalesce(lower(nullif(invYourRef, '_none_')), '') || coalesce(char(10) || '         ' "
+     "|| "
+     "coalesce((select mcNickName from MailContacts where mcID = invBelongsToID), invForMailID) || ', ' || "
+     "nullif(invTotal, '_none_') || ' ' || invCurrency, '')",
      {"invInvoiceID", "invForMailID", "invContactData"},
      {"invIntroText", "invHTMLBody"},
      "    ",
      ",\t",
-     true},
+     false},
 };
 
 struct Hit {
