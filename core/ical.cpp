@@ -145,8 +145,12 @@ Moment momentOf(icalproperty *property, const icaltimetype &time, const QString 
 QString calendarTime(const QDateTime &moment) { return QLocale::c().toString(moment.toUTC(), "yyyyMMdd'T'HHmmss'Z'"); }
 
 QString calendarText(const CalendarEvent &event) {
+    const bool isCancelled = event.method == CalendarEvent::Cancel;
     QString text = "BEGIN:VCALENDAR\r\nPRODID:Kavetta_TIM\r\nVERSION:2.0\r\nCALSCALE:GREGORIAN\r\nMETHOD:" +
-                   QString(event.method == CalendarEvent::Reply ? "REPLY" : "REQUEST") + "\r\nBEGIN:VEVENT\r\n";
+                   QString(isCancelled                            ? "CANCEL"
+                           : event.method == CalendarEvent::Reply ? "REPLY"
+                                                                  : "REQUEST") +
+                   "\r\nBEGIN:VEVENT\r\n" + (isCancelled ? "STATUS:CANCELLED\r\n" : "");
     text += "DTSTART:" + calendarTime(event.start) + "\r\nDTEND:" + calendarTime(event.end) +
             "\r\nDTSTAMP:" + calendarTime(event.stamp) + "\r\n";
     text += "ORGANIZER;\r\n CN=" + parameter(event.organizer) + mailto(event.organizer) + "\r\n";
@@ -170,6 +174,7 @@ CalendarEvent readCalendar(const QString &text, const Zone &zone) {
     CalendarEvent event;
     const icalproperty_method method = icalcomponent_get_method(calendar);
     if (method == ICAL_METHOD_REPLY) event.method = CalendarEvent::Reply;
+    if (method == ICAL_METHOD_COUNTER) event.method = CalendarEvent::Counter;
     const bool isCancelled = icalcomponent_get_status(found) == ICAL_STATUS_CANCELLED;
     if (method == ICAL_METHOD_CANCEL || (isCancelled && event.method == CalendarEvent::Request))
         event.method = CalendarEvent::Cancel;

@@ -14,7 +14,7 @@ struct Attendee {
 };
 
 struct CalendarEvent {
-    enum Method { Request, Reply, Cancel };
+    enum Method { Request, Reply, Counter, Cancel };  // Counter proposes another time
     Method method = Request;
     QString UID;
     QString occurrence;  // of a series: the one that the text is about; empty for all of them
@@ -28,7 +28,7 @@ struct CalendarEvent {
     bool floating = false;  // of no zone: the same time of day wherever the user is
 };
 
-// The text of a request or a reply.
+// The text of a request, a reply or a cancellation
 QString calendarText(const CalendarEvent &event);
 
 QString calendarTime(const QDateTime &moment);  // "20240105T140000Z"

@@ -45,6 +45,19 @@ void follow(TimeItem &item, const CalendarEvent &event, const CalendarEvent &kno
     }
 }
 
+// What a guest answers, as the tree tells it below the meeting; empty for what is no answer
+QString answerText(const CalendarEvent &event, const TimeItem &meeting, const QString &sender, const QString &name) {
+    static const QHash<QString, QString> answers = {
+        {"ACCEPTED", "Accepted"}, {"DECLINED", "Declined"}, {"TENTATIVE", "Tentatively accepted"}};
+    const QString time = event.start.isValid() ? QLocale::c().toString(event.start, " yyyy MMM dd, HH:mm") : QString();
+    if (event.method == CalendarEvent::Counter)
+        return "New time proposed by " + name + (time.isEmpty() ? "" : ':' + time);
+    const QString answer = answers.value(answerOf(event, sender));
+    if (answer.isEmpty()) return {};
+    const bool isForOtherDate = !time.isEmpty() && !event.floating && event.start != meeting.starts;
+    return answer + " by " + name + (isForOtherDate ? " for" + time : "");
+}
+
 }  // namespace
 
 void Received::Inbox::storeCalendar(const Mail &mail, int contact, const QString &toList) {
@@ -60,17 +73,19 @@ void Received::Inbox::storeCalendar(const Mail &mail, int contact, const QString
     }
     if (event.organizer.isEmpty() && event.method != CalendarEvent::Reply) event.organizer = sender;
 
-    if (event.method == CalendarEvent::Reply) {
-        const QString answer = answerOf(event, sender);
+    if (event.method == CalendarEvent::Reply || event.method == CalendarEvent::Counter) {
         const int invitation = db.value(
                                      "select timID from TIMObj where timUID = :UID and timUID <> ''"
                                      " order by timProjectID <> timID, timID limit 1",
                                      {{"UID", event.UID}})
                                    .toInt();
-        const bool isKnown = items.contains(invitation);
-        if (isKnown && answer == "ACCEPTED") storeAnswer(invitation, "Accepted by " + name, sender);
-        if (isKnown && answer == "DECLINED") storeAnswer(invitation, "Declined by " + name, sender);
-        if (isKnown || answer != "DECLINED" || !event.start.isValid()) return;
+        if (const auto meeting = items.contains(invitation) ? readTimeItem(db, invitation, zone) : std::nullopt) {
+            const QString answer = answerText(event, *meeting, sender, name);
+            if (!answer.isEmpty()) storeAnswer(invitation, answer, sender);
+            return;
+        }
+        const bool isDeclined = event.method == CalendarEvent::Reply && answerOf(event, sender) == "DECLINED";
+        if (!isDeclined || !event.start.isValid()) return;
     } else if (changeMeeting(event, message.calendar, sender, contact) || event.method == CalendarEvent::Cancel) {
         return;
     }

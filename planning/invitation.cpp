@@ -22,16 +22,18 @@ namespace {
 
 QString startOf(const TimeItem &item) { return QLocale::c().toString(item.starts, "dd MMM yyyy, HH:mm"); }
 
-bool isAnswer(const QString &timEntryType, const QString &timStatus) {
-    return timEntryType == "MeetingRequest" && (timStatus == "Accepted" || timStatus == "Declined");
-}
-bool isAnswer(const Ui_Kavetta &gui) {
-    return isAnswer(gui.cbxTIMType->currentData().toString(), gui.cbxTIMStatus->currentData().toString());
+// What the item on the page tells others when it is sent. Whoever declines a meeting of his own calls it off.
+CalendarEvent::Method methodOf(const Ui_Kavetta &gui) {
+    if (gui.cbxTIMType->currentData() != "MeetingRequest") return CalendarEvent::Request;
+    const bool isDeclined = gui.cbxTIMStatus->currentData() == "Declined";
+    if (isOrganizer(gui)) return isDeclined ? CalendarEvent::Cancel : CalendarEvent::Request;
+    return isDeclined || gui.cbxTIMStatus->currentData() == "Accepted" ? CalendarEvent::Reply : CalendarEvent::Request;
 }
 
-// Requests go to the invited people. An answer goes to the organizer alone, whose calendar waits for it.
-CalendarEvent eventOf(const TimeItem &item, const Address &sender) {
+// An answer goes to the organizer alone, whose calendar waits for it, and all else to the invited people.
+CalendarEvent eventOf(const TimeItem &item, CalendarEvent::Method method, const Address &sender) {
     CalendarEvent event;
+    event.method = method;
     event.UID = item.timUID;
     event.summary = item.timSubject;
     event.location = item.timLocation;
@@ -40,8 +42,7 @@ CalendarEvent eventOf(const TimeItem &item, const Address &sender) {
     event.end = item.ends;
     event.stamp = QDateTime::currentDateTime();
     const bool isMeeting = item.timEntryType == "MeetingRequest";
-    const bool answers = isAnswer(item.timEntryType, item.timStatus);
-    if (answers) event.method = CalendarEvent::Reply;
+    const bool answers = method == CalendarEvent::Reply;
     const QString status = answers ? item.timStatus.toUpper() : isMeeting ? "NEEDS-ACTION" : "ACCEPTED";
     event.attendees << Attendee{sender.name, sender.address, status, isMeeting};
     if (isMeeting && !answers)
@@ -79,7 +80,8 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
     const int DBID = openObject(gui.stabTIMCreateEdit);
     if (DBID < 0) return message(w, 3002);
     if (!Mail::takeTyped(gui.txtTIMInvite)) return gui.txtTIMInvite->setFocus();
-    if (!isOrganizer(gui) && !isAnswer(gui) && !ask(w, 3351)) return;
+    const CalendarEvent::Method method = methodOf(gui);
+    if (!isOrganizer(gui) && method == CalendarEvent::Request && !ask(w, 3351)) return;
     SaveTIM(w);
     if (isChanged(w, gui.stabTIMCreateEdit)) return;  // it could not be saved, and the user knows why
     const Address sender{gui.cbxTIMSender->currentText(), gui.cbxTIMSender->currentData(TypeRole).toString()};
@@ -90,11 +92,10 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
     if (item->ends < item->starts)
         throw Failure("This item ends before it starts, so no invitation was made. Correct the end, then try again.");
 
-    CalendarEvent event = eventOf(*item, sender);
-    if (item->timEntryType == "MeetingRequest" && event.method == CalendarEvent::Request &&
-        !item->timToList.contains('@'))
-        return message(w, 3004);
-    if (event.method == CalendarEvent::Reply) event.sequence = answeredChange(db, *item, zoneOf(gui));
+    CalendarEvent event = eventOf(*item, method, sender);
+    const bool answers = method == CalendarEvent::Reply;
+    if (item->timEntryType == "MeetingRequest" && !answers && !item->timToList.contains('@')) return message(w, 3004);
+    if (answers) event.sequence = answeredChange(db, *item, zoneOf(gui));
     const QString zone = gui.txtOSEnvTZLocation->text();
     // What is encrypted here is not for others. They learn when and where.
     const bool isSecret = gui.chkTIMEncrypt->isChecked();
@@ -102,14 +103,14 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
     event.description = "When: " + startOf(*item) + "\nWhere: " + item->timLocation + "\nTime zone: " + zone + "\n\n" +
                         (isSecret ? QString() : wordsOf(*gui.txtTIMEditor->document()));
 
-    const QString answer = event.method == CalendarEvent::Reply ? item->timStatus : QString();
-    const int mail = Mail::CreateNewEmail(w, (answer.isEmpty() ? "" : answer + ": ") + item->timSubject,
+    const QString news = answers ? item->timStatus : method == CalendarEvent::Cancel ? "Cancelled" : "";
+    const int mail = Mail::CreateNewEmail(w, (news.isEmpty() ? "" : news + ": ") + item->timSubject,
                                           recipients(db, *item, event, sender), DBID);
     if (mail < 0) return;
     gui.cbxEmailSender->setCurrentIndex(gui.cbxTIMSender->currentIndex());
     showHtml(w, gui.txtEmailEditor, withOwnPictures(w, mail, body));
     QTextCursor top(gui.txtEmailEditor->document());
-    if (!answer.isEmpty()) top.insertHtml("<b>" + answer + " by " + sender.name.toHtmlEscaped() + "</b>");
+    if (!news.isEmpty()) top.insertHtml("<b>" + news + " by " + sender.name.toHtmlEscaped() + "</b>");
     top.insertHtml(QString("<hr size=2 width=\"100%\" align=left><b>  When: </b>%1<br><b>  Where: </b>%2<br>"
                            "<b>Time zone: </b>%3<hr size=2 width=\"100%\" align=left><br>")
                        .arg(startOf(*item), item->timLocation.toHtmlEscaped(), zone.toHtmlEscaped()));
@@ -117,11 +118,18 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
     Mail::SaveEmail(w);
 }
 
+void TIM::nameSending(const Ui_Kavetta &gui) {
+    const CalendarEvent::Method method = methodOf(gui);
+    gui.btnSendAndSaveTIM->setText(method == CalendarEvent::Reply    ? GetMsgText(3350)
+                                   : method == CalendarEvent::Cancel ? GetMsgText(4304)
+                                                                     : GetMsgText(2798));
+}
+
 void TIM::connectPage(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     for (QComboBox *choice : {gui.cbxTIMType, gui.cbxTIMStatus})
         QObject::connect(choice, qOverload<int>(&QComboBox::currentIndexChanged), gui.btnSendAndSaveTIM,
-                         [&gui] { gui.btnSendAndSaveTIM->setText(GetMsgText(isAnswer(gui) ? 3350 : 2798)); });
+                         [&gui] { nameSending(gui); });
 }
 
 void KavettaM::on_btnSendAndSaveTIM_clicked(bool) { TIM::SendAndSaveTIM(*this); }

@@ -103,6 +103,7 @@ void fillPage(KavettaM &w, const TimeItem &item) {
     gui.txtTIMInvite->clear();
     gui.cbxTIMInvited->clear();
     w.ComboBoxFill(gui.cbxTIMInvited, item.timToList);
+    TIM::nameSending(gui);
 }
 
 // Its organizer may have moved the open item behind the page. What the user is writing there stays.

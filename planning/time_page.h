@@ -10,7 +10,8 @@ namespace TIM {
 void CreateNewTIM(KavettaM &w);  // asks for the name; the day is the one that is chosen in the calendar
 void ShowTIM(KavettaM &w, int DBID);
 void SaveTIM(KavettaM &w);
-void SendAndSaveTIM(KavettaM &w);  // and opens an email with the invitation, or with the answer to one
+void SendAndSaveTIM(KavettaM &w);         // and opens an email with the invitation, or with the answer to one
+void nameSending(const Ui_Kavetta &gui);  // on its button: whether it invites, answers or calls off
 void connectPage(KavettaM &w);
 
 enum class Calendar { Editor, Viewer };

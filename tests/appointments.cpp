@@ -302,6 +302,25 @@ private slots:
         QCOMPARE(openObject(gui().stabTIMCreateEdit), DBID);  // an answer leads to its invitation
     }
 
+    void anOrganizerCallsTheMeetingOff() {
+        start();
+        addAccount("Ann", "ann@example.org");
+        restart();
+        create("Launch", QDate(2024, 1, 2));
+        gui().txtTIMInvite->setText("Bob, bob@example.org");
+        QTest::keyClick(gui().txtTIMInvite, Qt::Key_Return);
+        gui().cbxTIMStatus->setCurrentText("Declined");
+        QVERIFY(gui().btnSendAndSaveTIM->text().contains("call off"));
+        gui().btnSendAndSaveTIM->click();
+        QCOMPARE(gui().txtEmailSendSubject->text(), "Cancelled: 2024 Jan 02, Launch");
+        QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "Bob,bob@example.org");
+        const CalendarEvent event =
+            readCalendar(db().value("select binData from binObj where binDisplayName like '%.ics'").toString(), Zone());
+        QCOMPARE(event.method, CalendarEvent::Cancel);
+        QCOMPARE(event.organizer, "ann@example.org");
+        QCOMPARE(event.UID, db().value("select timUID from TIMObj").toString());
+    }
+
     void anInvitationIsAnsweredToItsOrganizer() {
         start();
         addAccount("Bob", "bob@example.org");

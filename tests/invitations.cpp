@@ -4,6 +4,7 @@
 
 #include "core/failure.h"
 #include "core/ical.h"
+#include "core/names.h"
 #include "core/zone.h"
 #include "tests/own_time.h"
 
@@ -99,7 +100,7 @@ private slots:
         event.stamp = event.start;
         event.attendees = {{"Ann", "ann@example.org", "NEEDS-ACTION", true},
                            {"Doe, \"Bob\": x", "bob@example.org\r\nX-EVIL:1", "NEEDS-ACTION"}};
-        for (const auto method : {CalendarEvent::Request, CalendarEvent::Reply}) {
+        for (const auto method : {CalendarEvent::Request, CalendarEvent::Cancel, CalendarEvent::Reply}) {
             event.method = method;
             if (method == CalendarEvent::Reply) event.attendees = {{"Bob", "bob@example.org", "ACCEPTED", true}};
             const QString text = calendarText(event);
@@ -112,7 +113,7 @@ private slots:
             const CalendarEvent read = readCalendar(text, zone);
             QCOMPARE(read.method, method);
             QCOMPARE(read.UID, event.UID);
-            QCOMPARE(read.summary, event.summary);
+            QCOMPARE(read.summary, cutName(event.summary));  // on one line
             QCOMPARE(read.location, event.location);
             QCOMPARE(read.description, event.description);
             QCOMPARE(read.organizer, event.organizer);

@@ -251,14 +251,18 @@ void Receiving::aMeetingFollowsItsOrganizer() {
     send("Ann", "REQUEST", "DTSTART:20240105\nSUMMARY:Trip\nDESCRIPTION:By bus");
     send("Bob", "REPLY", "ATTENDEE;PARTSTAT=ACCEPTED;CN=Bob:mailto:bob@x.org");
     send("Eve", "REPLY", "ATTENDEE;PARTSTAT=DECLINED:mailto:eve@x.org");
+    send("Jim", "REPLY", "ATTENDEE;PARTSTAT=TENTATIVE:mailto:jim@x.org\nDTSTART:20240104T080000Z");
+    send("Kim", "COUNTER", "ATTENDEE;PARTSTAT=TENTATIVE:mailto:kim@x.org\nDTSTART:20240106T080000Z");
     send("Eve", "CANCEL", "STATUS:CANCELLED");
     provider.deliver("anna", "From: Ann <ann@x.org>\nContent-Type: text/calendar\n\nBEGIN:VCALENDAR");
-    const QStringList answers{" Accepted by Bob", " Declined by Eve"};
+    const QStringList answers{" Accepted by Bob", " Declined by Eve",
+                              " Tentatively accepted by Jim for 2024 Jan 04, 08:00",
+                              " New time proposed by Kim: 2024 Jan 06, 08:00"};
     const QString error = "ERROR in meeting/invitation from Ann";
     QCOMPARE(received(), QStringList("2024 Jan 5, Trip Requested by ann@x.org") + answers + QStringList(error));
     Database db(file);
     QCOMPARE(db.row("select timDateSend, timOrganizer from TIMObj"), Row({"20240104T090000Z", "ann@x.org"}));
-    QCOMPARE(db.value("select count(distinct tiID) from TreeItems where tiType = 9 and tiID > 16").toInt(), 3);
+    QCOMPARE(db.value("select count(distinct tiID) from TreeItems where tiType = 9 and tiID > 16").toInt(), 5);
 
     db.run("update TIMObj set timStatus='Accepted' where timUID='a1'");
     send("Ann", "REQUEST",
