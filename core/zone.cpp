@@ -16,9 +16,15 @@ Zone Zone::of(Database &db) {
     bool known = false;
     const int hours = row["OSTZHourOffset"].toInt(&known);
     if (known) return Zone(row["OSTZLocation"].toString(), hours, row["OSTZMinuteOffset"].toInt());
-    const QTimeZone here = QTimeZone::systemTimeZone();
-    const int minutes = here.offsetFromUtc(QDateTime::currentDateTime()) / 60;
-    return Zone(here.id(), minutes / 60, minutes % 60);
+    const QString here = QTimeZone::systemTimeZoneId();
+    const int minutes = minutesAt(here).value_or(0);
+    return Zone(here, minutes / 60, minutes % 60);
+}
+
+std::optional<int> Zone::minutesAt(const QString &location) {
+    const QByteArray id = location.trimmed().toLatin1();
+    if (!QTimeZone::isTimeZoneIdAvailable(id)) return {};
+    return QTimeZone(id).offsetFromUtc(QDateTime::currentDateTime()) / 60;
 }
 
 QString Zone::name() const {

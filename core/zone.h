@@ -2,6 +2,7 @@
 
 #include <QDateTime>
 #include <QTimeZone>
+#include <optional>
 
 class Database;
 
@@ -14,6 +15,8 @@ public:
     Zone() = default;  // UTC
     Zone(const QString &location, int hours, int minutes);
     static Zone of(Database &db);  // the stored settings; without any, those of this computer
+    // How many minutes a place is ahead of UTC today; nothing when nobody knows it
+    static std::optional<int> minutesAt(const QString &location);
 
     // As it is kept with the times that were stored by it: "5,30", or "1,0,Europe/Berlin" where the clocks change
     QString name() const;

@@ -27,6 +27,7 @@
 #include "planning/date_typing.h"
 #include "planning/invoice_page.h"
 #include "planning/time_page.h"
+#include "program/settings.h"
 #include "program/context_menus.h"
 #include "program/unsaved_text.h"
 #include "tree/copy.h"
@@ -318,11 +319,8 @@ void connectTimers(KavettaM &w) {
 
 // Appointments need to know how far this computer's clock is from UTC, also in a database without settings.
 void setTimeZone(const Ui_Kavetta &gui) {
-    const QTimeZone zone = QTimeZone::systemTimeZone();
-    const int minutes = zone.offsetFromUtc(QDateTime::currentDateTime()) / 60;
-    gui.txtOSEnvTZLocation->setText(zone.id());
-    gui.txtOSEnvTZHourOffset->setText(QString::number(minutes / 60));
-    gui.txtOSEnvTZMinuteOffset->setText(QString::number(minutes % 60));
+    gui.txtOSEnvTZLocation->setText(QTimeZone::systemTimeZoneId());
+    setHoursOfPlace(gui);
 }
 
 // The views read the database when a date changes, and there is none yet.

@@ -7,6 +7,7 @@
 #include "core/paths.h"
 #include "core/schema.h"
 #include "core/trust.h"
+#include "core/zone.h"
 #include "editor/edit.h"
 #include "editor/show_html.h"
 #include "lang/texts.h"
@@ -121,8 +122,16 @@ void readSettings(KavettaM &w, Database &db) {
 
 // The page of the environment
 
+void setHoursOfPlace(const Ui_Kavetta &gui) {
+    const auto minutes = Zone::minutesAt(gui.txtOSEnvTZLocation->text());
+    if (!minutes) return;
+    gui.txtOSEnvTZHourOffset->setText(QString::number(*minutes / 60));
+    gui.txtOSEnvTZMinuteOffset->setText(QString::number(*minutes % 60));
+}
+
 void KavettaM::on_btnOSEnvApply_clicked(bool) {
     if (!databaseIsOpen(*this)) return;
+    setHoursOfPlace(KVGui);
     QComboBox *relations = KVGui.cbxOSEnvAppFileExtRelation;
     QString stored;
     for (int i = 0; i < relations->count(); ++i) {

@@ -42,7 +42,7 @@ void Settings::comeBack() {
         addRelation(".txt;.c", "/usr/bin/vi");
         addRelation(".pdf", "/a,b");
         addRelation(".pdf", "/usr/bin/pdf");
-        gui().txtOSEnvTZMinuteOffset->setText("30");
+        gui().txtOSEnvTZLocation->setText("Asia/Kolkata");  // whose hours it brings along
         gui().btnOSEnvApply->click();
 
         gui().cbxImportsExclusionList->clear();
