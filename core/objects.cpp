@@ -2,6 +2,7 @@
 
 #include "core/belongings.h"
 #include "core/ids.h"
+#include "core/invoice_number.h"
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/references.h"
@@ -65,6 +66,11 @@ QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, in
         for (const Row &file :
              db.rows("select binID, binType, binDisplayName from binObj where binBelongsToID = :id", {{"id", id}}))
             owned << Object{file["binID"].toInt(), id, file["binType"].toInt(), file["binDisplayName"].toString()};
+        if (type == Entry::Invoice) {  // it was not issued yet
+            const Values own = numberAndDates(copy) + Values{{"invHTMLBody", ""}};
+            db.update(kind.table, {kind.key, copy}, own);
+            copies[0].name = own[0].second.toString();
+        }
         QHash<int, int> newIDs;
         for (const Object &file : qAsConst(owned)) {
             if (newIDs.contains(file.id)) continue;

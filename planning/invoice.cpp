@@ -9,31 +9,24 @@
 #include <memory>
 
 #include "core/ids.h"
+#include "core/invoice_number.h"
 #include "core/kinds.h"
-#include "core/names.h"
 #include "planning/decimal.h"
 
 Object addInvoice(Database &db, int parent) {
-    const QDateTime now = QDateTime::currentDateTime();
     return db.transaction([&] {
         const int id = SetIDToUse(db);
-        const QString number = QLocale::c().toString(now, "yyyy_MMM_dd_") + QString::number(id);
-        Values row = {{"invID", id},
-                      {"invBelongsToID", Root::Invoices},
-                      {"invEntryType", Entry::Invoice},
-                      {"invFormat", "KavettaInvoice"},
-                      {"invInvoiceID", number},
-                      {"invCrDate", timeStamp(now)},
-                      {"invDueDate", timeStamp(now.addDays(28))},
-                      {"invCrYear", QLocale::c().toString(now, "yyyy")},
-                      {"invCrMonth", QLocale::c().toString(now, "MM")},
-                      {"invCrDay", QLocale::c().toString(now, "dd")}};
+        const Values own = numberAndDates(id);
+        Values row = own + Values{{"invID", id},
+                                  {"invBelongsToID", Root::Invoices},
+                                  {"invEntryType", Entry::Invoice},
+                                  {"invFormat", "KavettaInvoice"}};
         for (const char *column :
              {"invProjectID", "invTemplateID", "invForMailID", "invContactData", "invYourRef", "invIntroText",
               "invStatus", "invCurrency", "invCalcRow1", "invCalcRow2", "invCalcRow3", "invCalcRow4", "invCalcRow5",
               "invCalcRow6", "invBaseTotal", "invVATTotal", "invTotal", "invHTMLBody"})
             row << std::pair(QString(column), QVariant("_none_"));
-        return addObject(db, parent, Entry::Invoice, number, row);
+        return addObject(db, parent, Entry::Invoice, own[0].second.toString(), row);
     });
 }
 

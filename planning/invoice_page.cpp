@@ -333,9 +333,8 @@ void Invoice::GetInvoiceData(KavettaM &w, int DBID) {
     setOpenObject(gui.stabInvoices, DBID);
     if (invoice->isNew) return;
     // The customer may have another address by now, or be gone from the address book.
-    const int owner = invoice->invBelongsToID;
-    auto contact = isRoot(owner) ? std::nullopt : readContact(db, owner);
-    if (!contact) contact = GetContactByEmailAddress(db, invoice->invForMailID);
+    auto contact = GetContactByEmailAddress(db, invoice->invForMailID);
+    if (!contact && !isRoot(invoice->invBelongsToID)) contact = readContact(db, invoice->invBelongsToID);
     const int person = contact ? contact->DBID : -1;
     gui.cbxCreateInvoiceFor->addItem(contact ? contact->NickName : invoice->invForMailID, person);
     gui.cbxCreateInvoiceFor->setItemData(0, contact ? contact->MailAddress : invoice->invForMailID, TypeRole);

@@ -1,9 +1,12 @@
 #include <QBuffer>
 #include <QProcess>
 
+#include "core/names.h"
 #include "core/objects.h"
 #include "mainwindow/pages.h"
 #include "tests/window.h"
+#include "tree/objects.h"
+#include "tree/removal.h"
 #include "tree/tree.h"
 
 // A person sends an invoice and opens it again.
@@ -106,6 +109,16 @@ private slots:
         QTRY_VERIFY(gui().lstSearchFor->count() > 1);
         QVERIFY2(gui().lstSearchFor->item(1)->text().contains("Bob, 0 EUR"),
                  qPrintable(gui().lstSearchFor->item(1)->text()));
+
+        // The next month's
+        gui().actionCopy->trigger();
+        gui().actionPaste->trigger();
+        const QTreeWidgetItem *next = gui().tvKavetta->currentItem();
+        QVERIFY(next->text(0).endsWith(QString::number(itemId(next))));
+        KVObject::GetDataForViewOrPlay(w(), 10, itemId(next));
+        QCOMPARE(gui().txtCreateInvoiceID->text(), next->text(0));
+        QVERIFY(gui().txtInvoiceViewer->toPlainText().contains(next->text(0) + " of " + timeStamp().left(11)));
+        KVObject::DeleteObj(w());
 
         // Nothing of that is left as it was
         file.run("update MailContacts set mcMailAddress='bob@example.com' where mcID=:bob", {{"bob", bob}});
