@@ -50,7 +50,8 @@ qint64 Database::number() {
 }
 
 Database::Database(const QString &file, Mode mode) : file(file) {
-    if (mode != Create && !QFileInfo(file).isFile()) fail("there is no such file");  // SQLite would make an empty one
+    if (mode != Create && !QFileInfo(file).isFile())  // SQLite would make an empty one
+        throw Failure(unusable("there is no such file"));
     static std::atomic<int> count = 0;
     connection = "kavetta" + QString::number(++count);
     db = QSqlDatabase::addDatabase("QSQLITE", connection);
@@ -58,10 +59,10 @@ Database::Database(const QString &file, Mode mode) : file(file) {
     db.setConnectOptions(mode == ReadOnly ? "QSQLITE_BUSY_TIMEOUT=5000;QSQLITE_OPEN_READONLY"
                                           : "QSQLITE_BUSY_TIMEOUT=5000");
     if (!db.open()) {
-        const QString reason = db.lastError().databaseText();
+        const QSqlError error = db.lastError();
         db = QSqlDatabase();
         QSqlDatabase::removeDatabase(connection);
-        fail(reason);
+        fail(error);
     }
     try {
         if (file == kept.file) number();
@@ -82,9 +83,9 @@ void Database::close() {
 QSqlQuery Database::execute(const QString &sql, const Values &values) {
     QSqlQuery query(db);
     query.setForwardOnly(true);
-    if (!query.prepare(sql)) fail(query.lastError().databaseText());
+    if (!query.prepare(sql)) fail(query.lastError());
     for (const auto &[name, value] : values) query.bindValue(':' + name, bindable(value));
-    if (!query.exec()) fail(query.lastError().databaseText());
+    if (!query.exec()) fail(query.lastError());
     return query;
 }
 
@@ -124,20 +125,19 @@ void Database::insertAll(const QString &table, const QStringList &columns, int c
     if (count == 0) return;
     QStringList names = columns, values;
     for (int i = 0; i < columns.size(); ++i) values << "?";
-    each("select name, type from pragma_table_info(:table)", {{"table", table}}, [&](const QSqlQuery &column) {
-        if (columns.contains(column.value(0).toString(), Qt::CaseInsensitive)) return;
-        const QString type = column.value(1).toString().toLower();  // newer SQLite writes them in capitals
-        names << column.value(0).toString();
-        values << (type == "text" ? "''" : type == "blob" ? "x''" : "0");
-    });
+    for (const Column &column : this->columns(table)) {
+        if (columns.contains(column.name, Qt::CaseInsensitive)) continue;
+        names << column.inSQL;
+        values << column.empty;
+    }
     const QString sql = "insert into " + table + " (" + names.join(", ") + ") values (" + values.join(", ") + ")";
     const auto insert = [&] {
         QSqlQuery query(db);
-        if (!query.prepare(sql)) fail(query.lastError().databaseText());
+        if (!query.prepare(sql)) fail(query.lastError());
         for (int i = 0; i < count; ++i) {
             const Row given = row(i);
             for (int column = 0; column < columns.size(); ++column) query.bindValue(column, bindable(given[column]));
-            if (!query.exec()) fail(query.lastError().databaseText());
+            if (!query.exec()) fail(query.lastError());
         }
     };
     transaction(insert, "begin");
@@ -146,7 +146,7 @@ void Database::insertAll(const QString &table, const QStringList &columns, int c
 void Database::each(const QString &sql, const Values &values, const std::function<void(const QSqlQuery &)> &use) {
     QSqlQuery query = execute(sql, values);
     while (query.next()) use(query);
-    if (query.lastError().isValid()) fail(query.lastError().databaseText());
+    if (query.lastError().isValid()) fail(query.lastError());
 }
 
 QVector<Row> Database::rows(const QString &sql, const Values &values) {
@@ -177,6 +177,20 @@ bool Database::hasTable(const QString &table) {
                 .isEmpty();
 }
 
+QVector<Database::Column> Database::columns(const QString &table, const QString &schema) {
+    QVector<Column> columns;
+    const Values where = {{"table", table}, {"schema", schema.isEmpty() ? QVariant() : schema}};
+    each("select name, type from pragma_table_info(:table, :schema)", where, [&](const QSqlQuery &column) {
+        const QString name = column.value(0).toString();
+        const QString type = column.value(1).toString().toLower();  // newer SQLite writes them in capitals
+        columns << Column{name, '"' + QString(name).replace('"', "\"\"") + '"',
+                          type == "text"   ? "''"
+                          : type == "blob" ? "x''"
+                                           : "0"};
+    });
+    return columns;
+}
+
 void Database::commit() {
     const qint64 next = number() + 1;
     command("pragma user_version = " + QString::number(next));
@@ -186,13 +200,36 @@ void Database::commit() {
 
 void Database::rollback() noexcept { QSqlQuery(db).exec("rollback"); }
 
-void Database::fail(const QString &reason) const {
-    QString sentence = reason;
-    if (reason.contains("not a database")) sentence = "it is not a database";
-    if (reason.contains("readonly")) sentence = "it is write-protected";
-    if (reason.contains("unable to open")) sentence = "its folder is write-protected, or the disk is gone";
-    const QString text = "The database %1 could not be used: %2.";
-    if (reason.contains("is locked")) throw Locked(text.arg(file, "another program is writing to it"));
-    if (reason.contains("disk is full")) throw Full(text.arg(file, "the disk is full"));
-    throw Failure(text.arg(file, sentence));
+void Database::distrust(const QString &schema) {
+    command("pragma trusted_schema = off");  // this and the next one are what SQLite advises
+    command("pragma cell_size_check = on");
+    const QString sql =
+        "select name from %1.sqlite_master as part where type in ('view', 'trigger') or type = 'table' and "
+        "(rootpage = 0 or exists (select 1 from pragma_table_xinfo(part.name, :schema) where hidden <> 0)) limit 1";
+    const QString program = value(sql.arg(schema), {{"schema", schema}}).toString().left(100);
+    if (!program.isNull())
+        throw Failure(unusable("\"" + program + "\" in it is no data, but a program that runs when it is read"));
+}
+
+QString Database::unusable(const QString &reason) const {
+    return "The database " + file + " could not be used: " + reason + '.';
+}
+
+void Database::fail(const QSqlError &error) const {
+    enum { Busy = 5, TableLocked = 6, WriteProtected = 8, DiskFull = 13, CantOpen = 14, NoDatabase = 26 };  // of SQLite
+    switch (error.nativeErrorCode().toInt() & 0xff) {  // the higher bits tell more than anybody asks
+        case Busy:
+        case TableLocked:
+            throw Locked(unusable("another program is writing to it"));
+        case DiskFull:
+            throw Full(unusable("the disk is full"));
+        case WriteProtected:
+            throw Failure(unusable("it is write-protected"));
+        case CantOpen:
+            throw Failure(unusable("its folder is write-protected, or the disk is gone"));
+        case NoDatabase:
+            throw Failure(unusable("it is not a database"));
+        default:
+            throw Failure(unusable(error.databaseText()));
+    }
 }

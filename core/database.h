@@ -9,6 +9,7 @@
 
 #include "core/failure.h"
 
+class QSqlError;
 class QSqlQuery;
 
 // The values of a row, which are read by the names of their columns: row["docSubject"]. Of an empty row each is
@@ -55,6 +56,10 @@ public:
     Database(const Database &) = delete;
     Database &operator=(const Database &) = delete;
 
+    // Comes first with a file that may be somebody else's, whatever is done with it. Throws when it holds a view, a
+    // trigger or a table that isn't a real one: those are programs, which run when it is read or written.
+    void distrust(const QString &schema = "main");
+
     int run(const QString &sql, const Values &values = {});       // the number of rows changed
     void command(const QString &sql, const Values &values = {});  // pragma, vacuum, attach: in no transaction
     // The rows whose key has that value. Gives their number.
@@ -69,6 +74,14 @@ public:
     // One after the other, for large tables. Those that are read hundreds of thousands of times go by position.
     void each(const QString &sql, const Values &values, const std::function<void(const QSqlQuery &)> &use);
     bool hasTable(const QString &table);
+
+    struct Column {
+        QString name;
+        QString inSQL;  // quoted: a file can come from somebody who calls his columns anything
+        QString empty;  // what stands there when nothing was given: '', 0 or x''
+        bool is(const QString &other) const { return name.compare(other, Qt::CaseInsensitive) == 0; }
+    };
+    QVector<Column> columns(const QString &table, const QString &schema = {});  // none when there is no such table
 
     // All of it or nothing; one inside another belongs to the outer one. Other connections cannot write meanwhile.
     template <class Work>
@@ -98,7 +111,8 @@ public:
 
 private:
     QSqlQuery execute(const QString &sql, const Values &values);
-    [[noreturn]] void fail(const QString &reason) const;
+    QString unusable(const QString &reason) const;
+    [[noreturn]] void fail(const QSqlError &error) const;
     void commit();
     void rollback() noexcept;
     qint64 number();  // throws when another file has taken the place of the kept one

@@ -44,12 +44,11 @@ Object SaveBinData(Database &db, int parent, const QString &binDisplayName, cons
 
 // A new row that differs from its source only in identifier and owner. Large files never leave the database for it.
 static bool copyRow(Database &db, const Kind &kind, int id, int newID, int owner) {
-    QStringList columns;
-    for (const Row &column : db.rows("select name from pragma_table_info(:table)", {{"table", kind.table}}))
-        columns << column["name"].toString();
-    QStringList values = columns;
-    values.replace(columns.indexOf(kind.key), ":newID");
-    values.replace(columns.indexOf(kind.owner), ":owner");
+    QStringList columns, values;
+    for (const Database::Column &column : db.columns(kind.table)) {
+        columns << column.inSQL;
+        values << (column.is(kind.key) ? ":newID" : column.is(kind.owner) ? ":owner" : column.inSQL);
+    }
     return db.run(QString("insert into %1 (%2) select %3 from %1 where %4 = :id limit 1")
                       .arg(kind.table, columns.join(", "), values.join(", "), kind.key),
                   {{"newID", newID}, {"owner", owner}, {"id", id}}) == 1;

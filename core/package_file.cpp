@@ -37,56 +37,32 @@ void list(Database &db, const Moving &moving) {
     });
 }
 
-// What SQLite advises for files of strangers
-void distrust(Database &db) {
-    db.command("pragma trusted_schema = off");
-    db.command("pragma cell_size_check = on");
-}
-
 void attach(Database &db, const QString &file) {
-    distrust(db);
     db.command("attach :file as SourceDB", {{"file", file}});
-}
-
-// Of a table in a file that may come from a stranger. A view or virtual table would be a program that runs when it is
-// read.
-QStringList columnsOf(Database &db, const QString &schema, const QString &table) {
-    const QVariant kind =
-        db.value("select type from pragma_table_list where schema = :schema and name = :table collate nocase",
-                 {{"schema", schema}, {"table", table}});
-    if (kind.isNull()) return {};
-    if (kind != "table") throw Failure("This is no package: " + table + " is no table in it.");
-    QStringList columns;
-    for (const Row &column : db.rows("select name from pragma_table_xinfo(:table, :schema) where hidden = 0",
-                                     {{"table", table}, {"schema", schema}}))
-        columns << column["name"].toString().toLower();
-    return columns;
+    db.distrust("SourceDB");
 }
 
 // What a column of the new row is filled with
-QString valueOf(const Kind &kind, const QString &column, bool renumber) {
-    const QString value = "source." + column, other = "(select target from temp.Moved where number = " + value + ")";
-    if (column == kind.key) return "moved.target";
-    if (renumber && column == kind.owner)  // the roots are the same everywhere
+QString valueOf(const Kind &kind, const Database::Column &column, bool renumber) {
+    const QString value = "source." + column.inSQL,
+                  other = "(select target from temp.Moved where number = " + value + ")";
+    if (column.is(kind.key)) return "moved.target";
+    if (renumber && column.is(kind.owner))  // the roots are the same everywhere
         return QString("case when %1 < 1000 then %1 else coalesce(%2, %3) end").arg(value, other).arg(Root::New);
-    if (kind.names.contains(column)) return QString("substr(%1, 1, %2)").arg(value).arg(longestName);
-    if (renumber && kind.links.contains(column))
+    if (kind.names.contains(column.name, Qt::CaseInsensitive))
+        return QString("substr(%1, 1, %2)").arg(value).arg(longestName);
+    if (renumber && kind.links.contains(column.name, Qt::CaseInsensitive))
         return QString("case typeof(%1) when 'integer' then coalesce(%2, -1) else %1 end").arg(value, other);
     return value;
 }
 
 void copyRows(Database &db, const Kind &kind, bool renumber) {
-    const QStringList there = columnsOf(db, "SourceDB", kind.table);
-    if (!there.contains(kind.key.toLower())) return;  // the file was made before there were such objects
-    QStringList columns, values;
-    for (const Row &row :
-         db.rows("select name, type from pragma_table_info(:table, 'main')", {{"table", kind.table}})) {
-        const QString column = row["name"].toString(), type = row["type"].toString().toLower();
-        columns << column;
-        values << (there.contains(column.toLower()) ? valueOf(kind, column, renumber)
-                   : type == "text"                 ? "''"
-                   : type == "blob"                 ? "x''"
-                                                    : "0");
+    QStringList there, columns, values;
+    for (const Database::Column &column : db.columns(kind.table, "SourceDB")) there << column.name;
+    if (!there.contains(kind.key, Qt::CaseInsensitive)) return;  // the file was made before there were such objects
+    for (const Database::Column &column : db.columns(kind.table, "main")) {
+        columns << column.inSQL;
+        values << (there.contains(column.name, Qt::CaseInsensitive) ? valueOf(kind, column, renumber) : column.empty);
     }
     // Each object once, also when the file holds it twice
     db.run(QString("insert into main.%1 (%2) select %3 from SourceDB.%1 as source "
@@ -135,8 +111,8 @@ void copyObjects(Database &db, const Moving &moving, bool renumber) {
 
 QVector<TreeRow> readPackage(const QString &file) {
     Database db(file);
-    distrust(db);
-    if (columnsOf(db, "main", "TreeItems").isEmpty()) throw Failure("This is no package: it has no tree.");
+    db.distrust();
+    if (!db.hasTable("TreeItems")) throw Failure("This is no package: it has no tree.");
     QVector<TreeRow> rows = readTree(db);
     for (TreeRow &row : rows) {
         row.type = row.type.toInt();

@@ -220,11 +220,9 @@ void giveNumber(Database &db) {
            {{"DBID", newNumber()}, {"template", templateName}});
 }
 
-void makeSafe(Database &db) {
+void raiseCounter(Database &db) {
     const int highest = 2'000'000'000;  // from there the counter would soon run out of numbers
     db.transaction([&] {
-        for (const Row &trigger : db.rows("select name from sqlite_master where type = 'trigger'"))
-            db.run("drop trigger \"" + trigger["name"].toString().replace('"', "\"\"") + '"');
         int last = 999;
         const auto look = [&](const QString &table, const QString &key) {
             if (!db.hasTable(table)) return;

@@ -17,9 +17,9 @@ void dropIndexes(Database &db);
 void createEmptyDatabase(const QString &file);
 void createDatabaseFromTemplate(const QString &file);
 
-// Before work in a file that may come from somebody else: its triggers go, as they would change what the user saves, and
-// its counter gets ahead of all identifiers, as a new object with the number of an old one would overwrite it.
-void makeSafe(Database &db);
+// Gets ahead of all identifiers in a file of somebody else: a new object with the number of an old one would overwrite
+// it.
+void raiseCounter(Database &db);
 
 void giveNumber(Database &db);  // its own, when the file is a copy of the template that nobody has opened yet
 

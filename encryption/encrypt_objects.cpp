@@ -57,11 +57,10 @@ QVector<Closed> closedIn(Database &db, const Kind &kind, const QString &where = 
     QVector<Closed> found;
     const QString sql =
         "select rowid as row, %4 as name from %1 where cast(substr(%2, 1, 11) as text) = '<encrypted>' and %3";
-    for (const Row &row : db.rows("select name from pragma_table_info(:table) where lower(type) in ('text', 'blob')",
-                                  {{"table", kind.table}})) {
-        const QString column = row["name"].toString();
-        for (const Row &value : db.rows(sql.arg(kind.table, column, where, kind.names.value(0, "''")), values))
-            found << Closed{kind.table, column, value["row"].toLongLong(), value["name"].toString()};
+    for (const Database::Column &column : db.columns(kind.table)) {
+        if (column.empty == "0") continue;
+        for (const Row &value : db.rows(sql.arg(kind.table, column.inSQL, where, kind.names.value(0, "''")), values))
+            found << Closed{kind.table, column.inSQL, value["row"].toLongLong(), value["name"].toString()};
     }
     return found;
 }

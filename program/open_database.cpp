@@ -155,7 +155,9 @@ static DB::Opening open(KavettaM &w) {
                       "\" is write-protected, so Kavetta can't open it. Copy it to a place of your own.");
     fillSelectors(w.KVGui);
     try {
-        Database(w.DBName).row("select * from OSEnv");
+        Database db(w.DBName);
+        db.distrust();
+        db.row("select * from OSEnv");
     } catch (const Failure &failure) {
         messageHtml(w, GetMsgHTML(3148) + "<br><br>" + failure.html);
         w.DBName = noDatabase;
@@ -167,7 +169,7 @@ static DB::Opening open(KavettaM &w) {
             w.DBName = noDatabase;
             return DB::Opening::EndProgram;
         }
-        makeSafe(db);
+        raiseCounter(db);
         readSettings(w, db);
         if (!askDataPasswords(w, db)) return DB::Opening::Cancelled;
         mark(db, openMarker);

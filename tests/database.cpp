@@ -63,18 +63,15 @@ private slots:
         QCOMPARE(db.value("select NextIDToUse from Kavetta").toInt(), 2000);
     }
 
-    void filesOfStrangersAreMadeSafe() {
+    void noNumberIsGivenTwice() {
         Database db(file);
         const int mine = add(db, Entry::Document, Root::Documents);
-        db.run(
-            "create trigger \"a\"\"b\" after insert on DocObj begin delete from DocObj where docID < new.docID; end");
         for (const qint64 counter : {qint64(3), qint64(mine), qint64(INT_MAX)}) {
             db.run("update Kavetta set NextIDToUse = :counter", {{"counter", counter}});
-            makeSafe(db);
+            raiseCounter(db);
             const int before = db.value("select max(docID) from DocObj").toInt();
             QCOMPARE(add(db, Entry::Document, Root::Documents), before + 1);
         }
-        QCOMPARE(db.value("select min(docID) from DocObj").toInt(), mine);
     }
 
     // Packages copy whole rows from one to the other.

@@ -325,9 +325,12 @@ void Receiving::aFullDiskLosesNothing() {
     setAccount({{"maPOP3Server", "localhost"}});
     deliver(3);
     Database db(file);
+    // Behind the highest number there is no place for a row, which SQLite reports in the same way.
+    db.run("create table last (number integer primary key autoincrement)");
+    db.run("insert into last values (9223372036854775807)");
     db.run(
         "create trigger full before insert on MailObj when new.moSubject = '1'"
-        " begin select raise(abort, 'database or disk is full'); end");
+        " begin insert into last values (null); end");
     const QString end = receive().last();
     QVERIFY2(end.startsWith("ERROR!!:") && end.contains("the disk is full"), qPrintable(end));
     QCOMPARE(tree(16), QStringList());

@@ -126,6 +126,10 @@ private slots:
             DialogAnswers answers({"ok"});
             return !opens() && answers.said[0].contains(shown);
         };
+        db().run("drop table OSEnv");
+        db().run(
+            "create view OSEnv as with recursive n(i) as (select 1 union all select i + 1 from n) select i from n");
+        QVERIFY(endsWithMessage());  // and doesn't count without end
         QFile file(database);
         QVERIFY(file.open(QFile::WriteOnly | QFile::Truncate));
         file.write("Dear diary, this is no database.");

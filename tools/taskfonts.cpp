@@ -86,6 +86,7 @@ int main(int argc, char **argv) {
     bool opened = false;
     try {
         Database db(arguments[0]);
+        db.distrust();
         const QVector<Row> documents = db.rows("select rowid as row, docDisplayName from DocObj");
         opened = true;
         for (const Row &document : documents) {
