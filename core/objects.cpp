@@ -23,6 +23,7 @@ Object addObject(Database &db, int parent, int type, const QString &wholeName, c
             known == row.end() ? row << column : (*known = column, row);
         }
         if (object.id == 0) row << std::pair(kind.key, QVariant(object.id = SetIDToUse(db)));
+        createTable(db, kind.table);  // a database made elsewhere may lack it
         db.insert(kind.table, row);
         journal(db, object);
         return object;
@@ -98,7 +99,8 @@ QSet<int> removeObjects(Database &db, const QVector<Object> &objects, const std:
             byTable[kindOf(object.type).table] << object.id;
             going << object.id;
         }
-        const auto ownedBy = [&](const QSet<int> &owners, const Kind &kind) {
+        const auto ownedBy = [&](const QSet<int> &owners, const Kind &kind) -> QSet<int> {
+            if (owners.isEmpty()) return {};
             const QString sql = QString("select %1 from %2 where %3 in ").arg(kind.key, kind.table, kind.owner);
             QSet<int> owned;
             for (const Row &row : db.rows(sql + idSet(db, "Owners", owners))) owned << row[kind.key].toInt();

@@ -109,12 +109,20 @@ const Table laterTables[] = {
     {"ChatObj", "coID integer, coType integer, coBelongsToID integer"},
 };
 
-const char *const indexes[] = {
-    "idxDocObj on DocObj (docID)",
-    "idxMailObj on MailObj (moID)",
-    "idxBinObj on binObj (binID)",
-    "idxTrackObj on TrackObj (toID)",
-    "idxBinBelongsTo on binObj (binBelongsToID)",
+const struct {
+    const char *name, *table, *column;
+} indexes[] = {
+    {"idxDocObj", "DocObj", "docID"},
+    {"idxMailObj", "MailObj", "moID"},
+    {"idxMailBelongsTo", "MailObj", "moBelongsToID"},
+    {"idxBinObj", "binObj", "binID"},
+    {"idxBinBelongsTo", "binObj", "binBelongsToID"},
+    {"idxTrackObj", "TrackObj", "toID"},
+    {"idxTrackBelongsTo", "TrackObj", "toBelongsToID"},
+    {"idxVideoObj", "VideoObj", "voID"},
+    {"idxTIMObj", "TIMObj", "timID"},
+    {"idxTIMBelongsTo", "TIMObj", "timBelongsToID"},
+    {"idxTreeBelongsTo", "TreeItems", "tiBelongsToID"},
 };
 
 struct RootItem {
@@ -184,11 +192,14 @@ void createTable(Database &db, const QString &table) {
 }
 
 void createIndexes(Database &db) {
-    for (const char *index : indexes) db.run(QString("create index if not exists ") + index);
+    for (const auto &[name, table, column] : indexes) {
+        createTable(db, table);
+        db.run(QString("create index if not exists %1 on %2 (%3)").arg(name, table, column));
+    }
 }
 
 void dropIndexes(Database &db) {
-    for (const char *index : indexes) db.run("drop index if exists " + QString(index).section(' ', 0, 0));
+    for (const auto &index : indexes) db.run(QString("drop index if exists ") + index.name);
 }
 
 void saveSettings(Database &db, const QString &table, const Values &row) {
@@ -227,8 +238,9 @@ void raiseCounter(Database &db) {
         const auto look = [&](const QString &table, const QString &key) {
             if (!db.hasTable(table)) return;
             const Values limit = {{"highest", highest}};
-            last = qMax(last, db.value("select max(" + key + ") from " + table + " where " + key + " < :highest", limit)
-                                  .toInt());
+            last = qMax(
+                last,
+                db.value("select max(" + key + ") from " + table + " where " + key + " < :highest", limit).toInt());
         };
         for (const Kind &kind : allKinds()) look(kind.table, kind.key);
         look("TreeItems", "tiID");
@@ -247,12 +259,14 @@ void copyTemplate(const QString &file) {
 }
 
 // Text takes one and keeps its own font.
-static void addStyles(Database &db) {
+void addStyles(Database &db) {
     struct Style {
         const char *name;
         int size;
         bool bold;
     };
+    createTable(db, "StyleMngr");
+    if (db.value("select count(*) from StyleMngr").toInt() > 0) return;
     for (const Style &style :
          {Style{"Heading 1", 20, true}, {"Heading 2", 15, true}, {"Heading 3", 12, true}, {"Text", 10, false}})
         db.insert("StyleMngr", {{"smID", SetIDToUse(db)},

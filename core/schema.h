@@ -9,8 +9,9 @@ void createTable(Database &db, const QString &table);  // if it is missing
 // Replaces a table of settings by a new one with this row, or without any. The old one stays if that fails.
 void saveSettings(Database &db, const QString &table, const Values &row);
 
-void createIndexes(Database &db);  // those that are missing
+void createIndexes(Database &db);  // those that are missing, with their tables
 void dropIndexes(Database &db);
+void addStyles(Database &db);  // the usual ones, where there are none
 
 // New database files; on failure none is left behind. The first has the bare root items, the second is a copy of the
 // template in the program folder, with icons, an introduction and usual settings.

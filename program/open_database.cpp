@@ -175,7 +175,8 @@ static DB::Opening open(KavettaM &w) {
         mark(db, openMarker);
         try {
             createIndexes(db);
-        } catch (const Failure &) {  // on a full disk it is slower without them
+            addStyles(db);
+        } catch (const Failure &) {  // on a full disk it does without
         }
     }
     Database::keepTo(w.DBName);

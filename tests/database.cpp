@@ -233,7 +233,7 @@ private slots:
             QTRY_COMPARE(optimize->state(), QProcess::NotRunning);
             Database db(file);
             QCOMPARE(db.value("select count(*) from binObj where length(binData) = 50000").toInt(), 300);
-            QCOMPARE(db.value("select count(*) from sqlite_master where type = 'index'").toInt(), 5);
+            QCOMPARE(db.value("select count(*) from sqlite_master where type = 'index'").toInt(), 11);
             QCOMPARE(db.value("pragma integrity_check").toString(), "ok");
         }
     }
@@ -296,7 +296,7 @@ private slots:
         QVERIFY(QDir().mkdir(temporary));
         for (int again = 0; again < 2; ++again) {
             DB::OptimizeDB(file, temporary);
-            QCOMPARE(state(), "16384 5");
+            QCOMPARE(state(), "16384 11");
         }
         QVERIFY(QDir().rmdir(temporary));  // later work must not depend on it
         Database(file).command("vacuum");

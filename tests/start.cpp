@@ -28,6 +28,15 @@ private slots:
         QVERIFY(w().DBOpenWentFine);
     }
 
+    void whatAnOlderDatabaseLacksIsMade() {
+        start();
+        quit();
+        for (const char *table : {"StyleMngr", "VideoObj"}) db().run(QString("drop table ") + table);
+        restart();
+        QCOMPARE(gui().cbxStyleSelect->count(), 4);
+        QVERIFY(db().hasTable("VideoObj"));
+    }
+
     void aNewDatabaseCanBeChosenLater() {
         start();
         const QTemporaryDir folder;
