@@ -47,11 +47,11 @@ QString DB::MakeDBDist(const QString &file) {
         // Not a copy of the file: a mail program may be writing to it.
         Database(file).command("vacuum into :copy", {{"copy", temporary}});
         Database copy(temporary);
+        copy.command("pragma secure_delete = on");  // or the file would still hold what is deleted
         copy.run("delete from MailAccounts");
         for (const char *own : {"KVEncryption", "UnsavedText"})
             if (copy.hasTable(own)) copy.run(QString("delete from ") + own);
         copy.run("update Kavetta set DBName=:DBName", {{"DBName", target}});
-        copy.command("vacuum");  // until now the file holds what was deleted
     };
     makeFile(target, make, Existing::Replace);
     QFile::setPermissions(target, QFile::permissions(file));

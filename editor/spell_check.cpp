@@ -7,6 +7,7 @@
 #include "editor/spell_check.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/web.h"
 #include "tree/objects.h"
@@ -129,11 +130,13 @@ void KavettaM::SpellCheckSetLanguage(int DBID) {
     } else {
         const QString archive = tmpDir() + "_tmpKV_LanguagePack_" + *LangSpec + ".tar";
         fillFile(archive, object.binData);
-        unpackDictionary(archive, *LangSpec, tmpDir());
+        LongWork(*this).run([&] { unpackDictionary(archive, *LangSpec, tmpDir()); });
     }
 
     try {
-        Dict = std::make_unique<SpellDictionary>(tmpDir(), *LangSpec);
+        std::unique_ptr<SpellDictionary> dictionary;
+        LongWork(*this).run([&] { dictionary = std::make_unique<SpellDictionary>(tmpDir(), *LangSpec); });
+        Dict = std::move(dictionary);
     } catch (const Failure &) {
         messageHtml(*this, withLanguage(GetMsgHTML(3130), LangSpec->toHtmlEscaped()));
         flgSpellCheck = false;

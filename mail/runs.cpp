@@ -14,6 +14,7 @@
 #include "mail/mail_pages.h"
 #include "mail/received_items.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "tree/objects.h"
@@ -22,13 +23,16 @@
 namespace {
 
 // What was found out at the start may have changed, and a mail server can be nearer than the web.
-bool isOnline(const KavettaM &w, const MailServer &server) {
-    if (w.InternetConnection) return true;
-    const BusyCursor busy;
-    QTcpSocket socket;
-    socket.setProxy(QNetworkProxy::NoProxy);
-    socket.connectToHost(server.name, quint16(server.port));
-    return socket.waitForConnected(5000);
+bool isOnline(KavettaM &w, const MailServer &server) {
+    bool isThere = w.InternetConnection;
+    if (isThere) return true;
+    LongWork(w).run([&] {
+        QTcpSocket socket;
+        socket.setProxy(QNetworkProxy::NoProxy);
+        socket.connectToHost(server.name, quint16(server.port));
+        isThere = socket.waitForConnected(5000);
+    });
+    return isThere;
 }
 
 QString statusIn(Database &db, const QString &column) {

@@ -23,8 +23,6 @@ LongWork::LongWork(KavettaM &w) : w(w), staysOpen(new StaysOpen(&w)) {
     w.installEventFilter(staysOpen);
     QApplication::setOverrideCursor(Qt::WaitCursor);
     w.KVGui.pbarKavetta->setRange(0, 1000);
-    w.KVGui.pbarKavetta->show();
-    show(0);
 }
 
 LongWork::~LongWork() {
@@ -33,13 +31,20 @@ LongWork::~LongWork() {
     delete staysOpen;
 }
 
+// Nor do timers run: what they store would have to wait for the work, and the window with them.
+static void processEvents() {
+    QApplication::processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::X11ExcludeTimers);
+}
+
 void LongWork::show(double part) {
     w.KVGui.pbarKavetta->setValue(int(1000 * part));
-    QApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+    w.KVGui.pbarKavetta->show();
+    processEvents();
 }
 
 void LongWork::run(const std::function<void()> &work, const std::function<double()> &part) {
     auto done = std::async(std::launch::async, work);
-    while (done.wait_for(std::chrono::milliseconds(50)) == std::future_status::timeout) show(part());
+    while (done.wait_for(std::chrono::milliseconds(50)) == std::future_status::timeout)
+        part ? show(part()) : processEvents();
     done.get();
 }

@@ -5,15 +5,16 @@
 class KavettaM;
 
 // Work that takes longer than people wait without a sign. In its scope the window shows how far it is and goes on
-// showing itself, but takes no input and doesn't close.
+// showing itself, but takes no input, runs no timers and doesn't close.
 class LongWork {
 public:
     explicit LongWork(KavettaM &w);
     ~LongWork();
     void show(double part);  // from 0 to 1
 
-    // In a thread of its own, for work that touches no widget. What it throws is thrown here.
-    void run(const std::function<void()> &work, const std::function<double()> &part);
+    // In a thread of its own, for work that touches no widget. What it throws is thrown here. Without a `part`, it
+    // takes a second or two.
+    void run(const std::function<void()> &work, const std::function<double()> &part = {});
 
 private:
     KavettaM &w;

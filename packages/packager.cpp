@@ -22,6 +22,7 @@
 #include "mainwindow/pages.h"
 #include "transfer/merge_package.h"
 #include "tree/objects.h"
+#include "tree/removal.h"
 #include "tree/tree.h"
 
 namespace {
@@ -118,10 +119,10 @@ void PackageMngr::CreateNewPackage(KavettaM &w) {
     arrange(w, Shows::NewPackage);
     showPage(w, gui.tabPackager);
 
-    // The item marks its place. The object comes with the first save.
+    // The item marks its place, outside of whatever the user may pack. The object comes with the first save.
     Database db(w.DBName);
     const int DBID = SetIDToUse(db);
-    QTreeWidgetItem *item = AddItemToTree(w, gui.tvKavetta->find(placeForNew(w)), DBID, *name, Entry::Package);
+    QTreeWidgetItem *item = AddItemToTree(w, nullptr, DBID, *name, Entry::Package);
     item->setIcon(0, KVTree::icon("_Kavetta.png"));
     gui.tvKavetta->goTo(item);
     setOpenObject(gui.tabPackager, DBID);
@@ -130,14 +131,18 @@ void PackageMngr::CreateNewPackage(KavettaM &w) {
 void PackageMngr::GetPackage(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
     showPage(w, gui.tabPackager);
-    const Row stored = Database(w.DBName).row("select binData, binDisplayName from binObj where binID=:DBID limit 1",
-                                              {{"DBID", DBID}});
-    if (stored.isEmpty() || !mayLeave(w, gui.tabPackager)) return;
+    if (!mayLeave(w, gui.tabPackager)) return;
+    Row stored;
+    LongWork(w).run([&] {  // it can hold a thousand photos
+        stored = Database(w.DBName).row("select binData, binDisplayName from binObj where binID=:DBID limit 1",
+                                        {{"DBID", DBID}});
+    });
+    if (stored.isEmpty()) return;
     const auto file = plainCopy(w, stored["binData"].toByteArray());
     if (!file) return;
     QVector<TreeRow> rows;
     try {
-        rows = readPackage(*file);
+        LongWork(w).run([&] { rows = readPackage(*file); });
     } catch (const Failure &) {
         QFile::remove(*file);
         return message(w, 3098);
@@ -153,7 +158,12 @@ void PackageMngr::GetPackage(KavettaM &w, int DBID) {
 
 void PackageMngr::CancelPackage(KavettaM &w) {
     close(w);
-    setOpenObject(w.KVGui.tabPackager, openObject(w.KVGui.tabPackager));  // nothing is left to save
+    QWidget *page = w.KVGui.tabPackager;
+    int DBID = openObject(page);
+    const bool isNew =
+        DBID > 0 && !Database(w.DBName).value("select 1 from binObj where binID=:DBID", {{"DBID", DBID}}).isValid();
+    if (isNew) KVTree::RemoveTreeItems(w, {std::exchange(DBID, 0)});
+    setOpenObject(page, DBID);  // nothing is left to save
 }
 
 Object PackageMngr::store(KavettaM &w, const QVector<PackageItem> &items, const QString &name, const QString &password,

@@ -1,13 +1,26 @@
 #include <QApplication>
+#include <QStorageInfo>
 
 #include "core/maintenance.h"
 #include "editor/dont_forget.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "program/open_database.h"
 #include "tree/tree.h"
+
+// Works on the whole database, which fills the disks of these folders with about as much as it has itself.
+static void workOnAll(KavettaM &w, const QStringList &folders, const std::function<void()> &work) {
+    const auto room = [&] {
+        qint64 free = 0;
+        for (const QString &folder : folders) free += QStorageInfo(folder).bytesAvailable();
+        return free;
+    };
+    const double before = room(), needed = folders.size() * double(QFileInfo(w.DBName).size() + 1);
+    LongWork(w).run(work, [&] { return qBound(0.0, (before - room()) / needed, 1.0); });
+}
 
 void KavettaM::on_actionCreateDB_triggered(bool) { DB::CreateDB(*this); }
 
@@ -37,9 +50,10 @@ void KavettaM::on_actionOptimizeDB_triggered(bool) {
     if (!DBOpenWentFine || !ask(*this, 2963)) return;
     message(*this, 3012);
     QApplication::processEvents();  // the message leaves the screen
+    const QString temporary = KVGui.txtOSEnvTmpDir->text();
     try {
-        const BusyCursor busy;
-        DB::OptimizeDB(DBName, KVGui.txtOSEnvTmpDir->text());
+        // The copy in the temporary folder is written back over the database, whose old content is kept beside it.
+        workOnAll(*this, {temporary, QFileInfo(DBName).path()}, [&] { DB::OptimizeDB(DBName, temporary); });
     } catch (const Failure &failure) {
         return messageHtml(*this, GetMsgHTML(3013) + "<br><br>" + failure.html);
     }
@@ -49,9 +63,7 @@ void KavettaM::on_actionOptimizeDB_triggered(bool) {
 void KavettaM::on_actionMakeDBDist_triggered(bool) {
     if (!databaseIsOpen(*this) || !ask(*this, 3015)) return;
     on_actionSaveTreeview_triggered();  // or the copy would still name what was deleted since the last save
-    const QString copy = [&] {
-        const BusyCursor busy;
-        return DB::MakeDBDist(DBName);
-    }();
+    QString copy;
+    workOnAll(*this, {QFileInfo(DBName).path()}, [&] { copy = DB::MakeDBDist(DBName); });
     messageHtml(*this, GetMsgText(2992) + copy.toHtmlEscaped());
 }

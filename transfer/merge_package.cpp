@@ -1,12 +1,13 @@
 #include "transfer/merge_package.h"
 
-#include <QFile>
+#include <QFileInfo>
 
 #include "core/package_file.h"
 #include "core/paths.h"
 #include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 #include "transfer/import_files.h"
 #include "tree/objects.h"
@@ -20,7 +21,9 @@ std::optional<QString> PackageMngr::plainCopy(KavettaM &w, const QByteArray &pac
 }
 
 std::optional<QString> PackageMngr::PreparePackageForMerge(KavettaM &w, const QString &file) {
-    return plainCopy(w, readWholeFile(file));
+    QByteArray package;
+    LongWork(w).run([&] { package = readWholeFile(file); });
+    return plainCopy(w, package);
 }
 
 bool PackageMngr::MergePackage(KavettaM &w, const QString &PackageDB) {
@@ -28,8 +31,11 @@ bool PackageMngr::MergePackage(KavettaM &w, const QString &PackageDB) {
     const PausedTimers pause(w);
     QSet<int> types;
     try {
-        const BusyCursor busy;
-        const QVector<TreeRow> merged = mergePackage(w.DBName, PackageDB);
+        QVector<TreeRow> merged;
+        const auto size = [](const QString &file) { return double(QFileInfo(file).size()); };
+        const double before = size(w.DBName);
+        LongWork(w).run([&] { merged = mergePackage(w.DBName, PackageDB); },
+                        [&] { return qBound(0.0, (size(w.DBName) - before) / (size(PackageDB) + 1), 1.0); });
         for (const TreeRow &row : merged) types << row.type.toInt();
         showNew(w, merged);
     } catch (const Failure &failure) {

@@ -20,6 +20,7 @@
 #include "core/runs.h"
 #include "encryption/encryption.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 #include "transfer/import_files.h"
 #include "tree/tree.h"
@@ -65,12 +66,20 @@ bool hasChanged(WatchedFile &file, const QString &path) {
     return true;
 }
 
+WatchedFile look(KavettaM &w, const QString &path) {
+    WatchedFile &file = w.FilesFromWatchDir[path];
+    hasChanged(file, path);
+    return file;
+}
+
 // Another program may be in the middle of saving. Cameras and other computers also give times to come.
-void waitUntilWritten(const QString &path) {
-    for (int i = 0; i < 50; ++i) {
-        if (qAbs(QFileInfo(path).lastModified().msecsTo(QDateTime::currentDateTime())) > 300) return;
-        QThread::msleep(100);
-    }
+void waitUntilWritten(KavettaM &w, const QString &path) {
+    LongWork(w).run([&] {
+        for (int i = 0; i < 50; ++i) {
+            if (qAbs(QFileInfo(path).lastModified().msecsTo(QDateTime::currentDateTime())) > 300) return;
+            QThread::msleep(100);
+        }
+    });
 }
 
 // Whether another program has the file open to write to it. A slow copy may pause longer than from one look to the
@@ -170,12 +179,11 @@ private:
 };
 
 bool Look::isReady(const QString &path) {
-    WatchedFile &file = w.FilesFromWatchDir[path];
-    hasChanged(file, path);
+    const WatchedFile file = look(w, path);
     if (!file.waits) return false;
     if (!last) return !file.refused && file.since.hasExpired(w.WatchDirTimer.interval() * 3 / 4);
-    waitUntilWritten(path);
-    hasChanged(file, path);
+    waitUntilWritten(w, path);
+    look(w, path);
     return true;
 }
 
@@ -392,14 +400,12 @@ QString storeLater(KavettaM &w, const QString &path) {
 }
 
 void storeEditsOf(KavettaM &w, int DBID) {
-    for (auto it = w.FilesFromWatchDir.begin(); it != w.FilesFromWatchDir.end(); ++it) {
-        if (it->DBID != DBID || !QFileInfo::exists(it.key())) continue;
-        hasChanged(*it, it.key());
-        if (!it->waits) continue;
-        waitUntilWritten(it.key());
-        hasChanged(*it, it.key());
-        storeEdit(w, it.key(), DBID);
-        it->waits = false;
+    for (const QString &path : w.FilesFromWatchDir.keys()) {
+        if (w.FilesFromWatchDir[path].DBID != DBID || !QFileInfo::exists(path) || !look(w, path).waits) continue;
+        waitUntilWritten(w, path);
+        look(w, path);
+        storeEdit(w, path, DBID);
+        w.FilesFromWatchDir[path].waits = false;
     }
 }
 
