@@ -1,5 +1,6 @@
 #include "core/names.h"
 
+#include <QCollator>
 #include <QFileInfo>
 #include <QLocale>
 #include <algorithm>
@@ -38,6 +39,17 @@ QString cutName(const QString &name) {
 QString FileSanatize(const QString &xData) { return replaced(xData, ",<>*;:|&$%()[]{}\\/'\""); }
 
 QString NameSanatize(const QString &xData) { return replaced(xData, "*;'\""); }
+
+bool goesBefore(const QString &name, const QString &other) {
+    thread_local const QCollator people = [] {
+        const QLocale locale;
+        QCollator collator(locale.language() == QLocale::C ? QLocale(QLocale::English) : locale);  // it knows no people
+        collator.setNumericMode(true);
+        collator.setCaseSensitivity(Qt::CaseInsensitive);
+        return collator;
+    }();
+    return people.compare(name, other) < 0;
+}
 
 QString fileName(const QString &name, const QString &ending) {
     QString base = FileSanatize(name);

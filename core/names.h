@@ -12,6 +12,9 @@ inline constexpr int longestName = 1000;
 QString FileSanatize(const QString &xData);  // safe as a part of a file name
 QString NameSanatize(const QString &xData);  // safe as a display name
 
+// As people sort: apple, Äpfel, Track 2, track 10, Zebra
+bool goesBefore(const QString &name, const QString &other);
+
 // The name of a file for other programs and for the user's folders: never a hidden one, with the ending where it lacks
 // it ("Photo.JPG" has ".jpg"), and no longer than file systems take.
 QString fileName(const QString &name, const QString &ending = {});

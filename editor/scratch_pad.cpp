@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "core/names.h"
 #include "mainwindow/kavettam.h"
 
 // Every command rewrites the whole text, and undo brings it back.
@@ -33,14 +34,13 @@ void KavettaM::on_actionConvertToUpperCase_triggered(bool) {
     });
 }
 
-// By the numbers of their characters: capitals before small letters, blanks and digits before both
 static void sortLines(const KavettaM &w, bool descending) {
     rewrite(w, [&](const QString &text) {
         QStringList lines = text.split('\n');
         if (lines.size() > 1 && lines.last().isEmpty())
             lines.removeLast();  // the last line feed only ends the last line
-        std::stable_sort(lines.begin(), lines.end(), [&](const QString &a, const QString &b) {
-            return descending ? b.toUcs4() < a.toUcs4() : a.toUcs4() < b.toUcs4();
+        std::stable_sort(lines.begin(), lines.end(), [&](const QString &line, const QString &other) {
+            return descending ? goesBefore(other, line) : goesBefore(line, other);
         });
         return lines.join('\n') + '\n';
     });

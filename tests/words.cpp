@@ -324,8 +324,8 @@ private slots:
                                  << "a-b\u2013c\n-"
                                  << "ab\u2013c\n";
         QTest::newRow("sort") << "actionSortAZ"
-                              << "b\nB\n a\n\U0001F600\n\uFFFD"
-                              << " a\nB\nb\n\uFFFD\n\U0001F600\n";
+                              << "Zoo\nb10\n\u00c4pfel\nb2\nB1\n a"
+                              << " a\n\u00c4pfel\nB1\nb2\nb10\nZoo\n";
         QTest::newRow("sort again") << "actionSortZA"
                                     << "a\nb\n"
                                     << "b\na\n";

@@ -1,6 +1,5 @@
 // Brings a folder of the disk into the database: each folder as one of the tree, each file as an object of its kind
 #include <QApplication>
-#include <QCollator>
 #include <QDir>
 #include <QElapsedTimer>
 #include <QFileDialog>
@@ -9,6 +8,7 @@
 
 #include "core/ids.h"
 #include "core/kinds.h"
+#include "core/names.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -51,11 +51,8 @@ void addFolders(const QString &path, int parent, QVector<Folder> &folders, LeftO
         else if (!file.exists() && !file.isSymLink())
             leftOut.unreadable << file.filePath();  // Qt can't open names that are no UTF-8, and passes over them
     }
-    QCollator byNumber(QLocale::English);  // the "C" of some systems knows no numbers
-    byNumber.setNumericMode(true);
-    byNumber.setCaseSensitivity(Qt::CaseInsensitive);
-    std::sort(folders[place].files.begin(), folders[place].files.end(), byNumber);
-    std::sort(below.begin(), below.end(), byNumber);
+    std::sort(folders[place].files.begin(), folders[place].files.end(), goesBefore);
+    std::sort(below.begin(), below.end(), goesBefore);
     for (const QString &next : below) addFolders(next, place, folders, leftOut);
 }
 
