@@ -40,6 +40,11 @@ public:
             if (letter == '\xc2' && at + 1 != end && at[1] == '\xa0') {  // a blank that keeps words together
                 ++at;
                 addBlank();
+            } else if (letter == '\xc4' && at + 1 != end && (at[1] == '\xb0' || at[1] == '\xb1')) {  // İ and ı
+                ++at;
+                *next++ = 'i';
+            } else if (letter == '\xcc' && next[-1] == 'i' && at + 1 != end && at[1] == '\x87') {  // its dot alone
+                ++at;
             } else if (letter == ' ' || (letter >= '\t' && letter <= '\r')) {
                 addBlank();
             } else {
@@ -148,7 +153,12 @@ QByteArray plainPiece(const QString &target) {
 
 // Without the differences that isWordIn overlooks, but for the capitals
 QString plainSpelling(const QString &text) {
-    return text.normalized(QString::NormalizationForm_C).replace(QChar(0xdf), "ss").replace(QChar(0x1e9e), "ss");
+    return text.normalized(QString::NormalizationForm_C)
+        .replace(QChar(0xdf), "ss")
+        .replace(QChar(0x1e9e), "ss")
+        .replace(QChar(0x130), 'i')
+        .replace(QChar(0x131), 'i')
+        .replace("i\u0307", "i");
 }
 
 }  // namespace

@@ -3,8 +3,8 @@
 #include <QByteArrayMatcher>
 #include <QString>
 
-// Whether a person finds the words in the text: with any capitals, with "ss" for "ß", and with an accent that stands as
-// a sign of its own, as in the file names of some systems.
+// Whether a person finds the words in the text: with any capitals, with "ss" for "ß", with or without the dot of a
+// Turkish i, and with an accent that stands as a sign of its own, as in the file names of some systems.
 bool isWordIn(const QString &text, const QString &words);
 
 // Looks for a text in what a person reads of a stored value: without markup, whatever the capitals and the breaks of

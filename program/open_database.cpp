@@ -66,7 +66,7 @@ static void fillSelectors(const Ui_Kavetta &gui) {
                            {"Tracks", "tracks"},
                            {"Radio streams", "radiostreams"},
                            {"Movies", "movies"},
-                           {"TIM", "tim"},
+                           {"Time items", "tim"},
                            {"Invoices", "invoices"}});
 }
 

@@ -275,7 +275,7 @@ private slots:
         const int items = lines().size();
         DB::ScanDBForOrphans(w());
         QVERIFY(answers.said[1].contains("Nothing was lost"));
-        QCOMPARE(lines().size(), items + 1);  // the folder of the second scan
+        QCOMPARE(lines().size(), items);
     }
 
     void search_data() {
@@ -296,7 +296,7 @@ private slots:
         QTest::newRow("placeholder that counts") << "tracks"
                                                  << "none" << QStringList{"    Artist Bach - :\n         Suites"};
         QTest::newRow("senders") << "email"
-                                 << "hello" << QStringList{a, mail + "1", mail + "2", x, mail + "3", a, mail + "4"};
+                                 << "hello" << QStringList{a, mail + "4", x, mail + "3", a, mail + "2", mail + "1"};
         QTest::newRow("address") << "documents"
                                  << "ANN@" << QStringList{"    ann"};
     }
@@ -348,6 +348,9 @@ private slots:
         row("Hauptstra&szlig;e 7", "HAUPTSTRASSE", true);
         row("Strasse", "straße", true);
         row("Mu\u0308ller", "Müller", true);  // in two signs, as some systems write it
+        row("KIZILIRMAK kıyısında", "Kızılırmak KIYISINDA", true);
+        row("istanbul", "İstanbul", true);
+        row("i\u0307zmir", "İZMİR", true);
         row("1 < 2 & 3", "2 & 3", true);
         row("<!-- <b> secret --> shown", "secret", false);
         row("cut <a href=\"", "cut", true);

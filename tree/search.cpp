@@ -132,36 +132,46 @@ struct Hits {
     QString failure;  // what stopped the search, as nothing is thrown from one thread to another
 };
 
-void addResult(KavettaM &w, const QString &text, int DBID, int EntryType, bool bold = false) {
-    auto *row = new QListWidgetItem(text);
-    row->setData(IdRole, DBID);
-    row->setData(TypeRole, EntryType);
-    if (bold) {
-        QFont font = w.KVGui.lstSearchFor->font();
-        font.setBold(true);
-        row->setFont(font);
+struct Line {
+    QString text;
+    int DBID = -1, EntryType = -1;  // -1 for what stands for no object
+    bool isBold = false;
+};
+
+// All of them at once: for each that comes by itself, the list arranges the others anew.
+void show(KavettaM &w, const QVector<Line> &lines) {
+    QListWidget &list = *w.KVGui.lstSearchFor;
+    QStringList texts;
+    for (const Line &line : lines) texts << line.text;
+    list.clear();
+    list.addItems(texts);
+    const QSignalBlocker quiet(list.model());
+    QFont bold = list.font();
+    bold.setBold(true);
+    for (int i = 0; i < lines.size(); ++i) {
+        QListWidgetItem *item = list.item(i);
+        item->setData(IdRole, lines[i].DBID);
+        item->setData(TypeRole, lines[i].EntryType);
+        if (lines[i].isBold) item->setFont(bold);
     }
-    w.KVGui.lstSearchFor->addItem(row);
 }
 
-void addHeading(KavettaM &w, int number) { addResult(w, GetMsgText(number), -1, -1, true); }
+Line heading(int number) { return {GetMsgText(number), -1, -1, true}; }
 
-void tellEnd(KavettaM &w, bool inTree) {
-    if (w.KVGui.lstSearchFor->count() > 1) return;
-    addResult(w, "    Nothing found.", -1, -1);
-    addResult(w,
-              inTree
-                  ? "\n    Only titles were searched. To search in texts,\n    choose \"Documents\" or \"Email\"\n    "
-                    "beside the search field."
-                  : "\n    Titles are found under \"Treeview\"\n    beside the search field.",
-              -1, -1);
+void showFound(KavettaM &w, QVector<Line> lines, bool inTree) {
+    if (lines.size() == 1)  // the heading
+        lines << Line{"    Nothing found."}
+              << Line{inTree ? "\n    Only titles were searched. To search in texts,\n    choose \"Documents\" or "
+                               "\"Email\"\n    beside the search field."
+                             : "\n    Titles are found under \"Treeview\"\n    beside the search field."};
+    show(w, lines);
 }
 
 void searchInTree(KavettaM &w, const QString &target) {
-    addHeading(w, 2999);
+    QVector<Line> lines = {heading(2999)};
     for (const QTreeWidgetItem *item : w.KVGui.tvKavetta->items())
-        if (isWordIn(item->text(0), target)) addResult(w, "    " + item->text(0), itemId(item), itemType(item));
-    tellEnd(w, true);
+        if (isWordIn(item->text(0), target)) lines << Line{"    " + item->text(0), itemId(item), itemType(item)};
+    showFound(w, lines, true);
 }
 
 // Looks through a part of a table, while others do so with the next ones.
@@ -199,24 +209,26 @@ void showHits(KavettaM &w, const TableSearch &search, const QFuture<Hits> &found
     QHash<QString, QString> names;  // of senders
     for (const Row &row : db.rows("select mcMailAddress, mcNickName from MailContacts"))
         names[row["mcMailAddress"].toString()] = row["mcNickName"].toString();
-    w.KVGui.lstSearchFor->clear();
-    addHeading(w, search.heading);
-    QVariant latestSender;
+    QVector<Hit> all;
     QString failure;
     for (const Hits &hits : found) {
         if (!hits.failure.isEmpty()) failure = hits.failure;
-        for (Hit hit : hits.all) {
-            // Hits in a row of the same one stand below its name.
-            if (!hit.sender.isNull() && hit.sender != latestSender)
-                addResult(w, "\n   From " + names.value(hit.sender.toString(), hit.sender.toString()), hit.DBID,
-                          search.type, true);
-            latestSender = hit.sender;
-            if (search.lowerCase) hit.first = hit.first.toLower(), hit.second = hit.second.toLower();
-            addResult(w, search.before + hit.first + search.between + hit.second, hit.DBID, search.type);
-        }
+        all += hits.all;
     }
+    if (search.type == Entry::Email) std::reverse(all.begin(), all.end());  // the newest first
+    QVector<Line> lines = {heading(search.heading)};
+    QVariant latestSender;
+    for (const Hit &hit : qAsConst(all)) {
+        // Hits in a row of the same one stand below its name.
+        if (!hit.sender.isNull() && hit.sender != latestSender)
+            lines << Line{"\n   From " + names.value(hit.sender.toString(), hit.sender.toString()), hit.DBID,
+                          search.type, true};
+        latestSender = hit.sender;
+        const QString text = search.before + hit.first + search.between + hit.second;
+        lines << Line{search.lowerCase ? text.toLower() : text, hit.DBID, search.type};
+    }
+    showFound(w, lines, false);
     if (!failure.isEmpty()) throw Failure(failure, Failure::Html);
-    tellEnd(w, false);
 }
 
 // The search that goes on while the window is used. The next one ends it, and so does the end of the window.
@@ -247,7 +259,7 @@ void searchInTable(KavettaM &w, const TableSearch &search, const QString &target
     const QDeadlineTimer soon(150);  // most searches need less, and then nothing flickers
     while (!running->future().isFinished() && !soon.hasExpired()) QThread::msleep(2);
     if (running->future().isFinished()) return finish();
-    addResult(w, "    Searching…", -1, -1);
+    show(w, {{"    Searching…"}});
     QObject::connect(running, &Running::finished, &w, finish);
 }
 
