@@ -45,15 +45,11 @@ void repairRoots(KavettaM &w) {
 // Gives the names of what had no item, and where it hangs now.
 QStringList bringBack(KavettaM &w) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
+    Database db(w.DBName);
     QVector<Row> rows;
-    int lostID;
-    {
-        Database db(w.DBName);
-        for (const Kind &kind : allKinds())  // an invoice is called by its number
-            rows += db.rows(QString("select %1 as id, %2 as type, %3 as owner, %4 as name from %5")
-                                .arg(kind.key, kind.type, kind.owner, kind.names.value(0, "invInvoiceID"), kind.table));
-        lostID = int(SetIDToUse(db));
-    }
+    for (const Kind &kind : allKinds())  // an invoice is called by its number
+        rows += db.rows(QString("select %1 as id, %2 as type, %3 as owner, %4 as name from %5")
+                            .arg(kind.key, kind.type, kind.owner, kind.names.value(0, "invInvoiceID"), kind.table));
     QProgressBar &progress = *w.KVGui.pbarKavetta;
     const auto restore = qScopeGuard([&] {
         tree.setUpdatesEnabled(true);
@@ -64,10 +60,14 @@ QStringList bringBack(KavettaM &w) {
     progress.show();
 
     repairRoots(w);
-    QTreeWidgetItem *lost =
-        AddItemToTree(w, KVTree::TreeViewNodeSearchByID(w, Root::New), lostID, "Lost+Found " + timeStamp(), -1);
-    lost->setIcon(0, KVTree::icon("_folder.png"));
-    QTreeWidgetItem *latest = lost;
+    QTreeWidgetItem *lost = nullptr, *latest = nullptr;
+    const auto folder = [&] {  // for what has no place of its own
+        if (lost) return lost;
+        lost = AddItemToTree(w, KVTree::TreeViewNodeSearchByID(w, Root::New), SetIDToUse(db),
+                             "Lost+Found " + timeStamp(), -1);
+        lost->setIcon(0, KVTree::icon("_folder.png"));
+        return lost;
+    };
     QStringList found;
     for (int i = 0; i < rows.size(); ++i) {
         if (i % 1000 == 0) progress.setValue(i);
@@ -77,13 +77,13 @@ QStringList bringBack(KavettaM &w) {
         // What belongs to a main folder belongs to that of its kind: films name the one of the tracks.
         const int owner = rows[i]["owner"].toInt(), root = placeOf(type).root;
         QTreeWidgetItem *parent = KVTree::TreeViewNodeSearchByID(w, root && isRoot(owner) ? root : owner);
-        if (!parent) parent = root ? KVTree::TreeViewNodeSearchByID(w, root) : lost;
+        if (!parent) parent = root ? KVTree::TreeViewNodeSearchByID(w, root) : folder();
         QTreeWidgetItem *item = AddItemToTree(w, parent, DBID, name, type);
         if (!item) continue;
         latest = item;
         found << QString("“%1” in “%2”").arg(name, parent->text(0)).toHtmlEscaped();
     }
-    tree.goTo(latest);
+    if (latest) tree.goTo(latest);
     return found;
 }
 
