@@ -1,4 +1,5 @@
 // What a big database costs, beside sqlite3 doing the same work in the same run.
+#include <QAbstractEventDispatcher>
 #include <QApplication>
 #include <QBuffer>
 #include <QCalendarWidget>
@@ -33,6 +34,27 @@ static double milliseconds(const std::function<void()> &work) {
     timer.start();
     work();
     return timer.nsecsElapsed() / 1e6;
+}
+
+// The longest time for which the window doesn't look at what the user does. Waiting for him doesn't count.
+static double longestWait(const std::function<void()> &work) {
+    QObject watch;
+    QElapsedTimer busy;
+    double longest = 0;
+    const auto look = [&] {
+        if (busy.isValid()) longest = qMax(longest, busy.nsecsElapsed() / 1e6);
+        busy.start();
+    };
+    const auto *events = QAbstractEventDispatcher::instance();
+    QObject::connect(events, &QAbstractEventDispatcher::awake, &watch, look);
+    QObject::connect(events, &QAbstractEventDispatcher::aboutToBlock, &watch, [&] {
+        look();
+        busy.invalidate();
+    });
+    busy.start();
+    work();
+    look();
+    return longest;
 }
 
 static void print(const char *what, double time) { printf("%-50s %9.1f ms\n", what, time); }
@@ -88,15 +110,15 @@ static QString newsletter() {
     return html;
 }
 
-// 50,000 stored mails, one of which holds the word that is searched
+// 50,000 stored mails. One of them holds "treasure" and 30,000 "harvest".
 static void storeMails(const QString &file) {
     const QString text = words.repeated(30), html = newsletter();
     Database db(file);
     db.transaction([&] {
         db.insertAll("MailObj", {"moID", "moType", "moBelongsToID", "moDisplayName", "moTextBody", "moHTMLBody"}, 50000,
                      [&](int i) -> Row {
-                         return {300000 + i,         2,    1,
-                                 QString::number(i), text, html + (i == 49000 ? "Trea<b>sure</b>" : "")};
+                         const char *word = i == 49000 ? "Trea<b>sure</b>" : i < 30000 ? "Harvest" : "";
+                         return {300000 + i, 2, 1, QString::number(i), text, html + word};
                      });
     });
 }
@@ -113,6 +135,17 @@ static void deliverMails(MailProvider &provider, int count) {
         if (i % 5 == 0) mail.parts << filePart("application/pdf", QByteArray(60000, char(i)), "Report.pdf");
         provider.deliver("anna", mail.toBytes());
     }
+}
+
+// As the mail program does while the window is open
+static void receiveInto(const QString &file) {
+    Database db(file);
+    const QVector<TreeRow> stored = readTree(db);
+    QVector<TreeRow> tree = stored;
+    QVector<NewTreeRow> mails;
+    for (int i = 0; i < 2000; ++i) mails << NewTreeRow{1000, {500000 + i, int(Entry::Email), 0, "Mail", {}}};
+    addBelow(tree, mails);
+    writeTree(db, tree, stored);
 }
 
 // 20,000 mails of one month from 400 people, two pages of text each
@@ -328,7 +361,12 @@ int main(int argc, char **argv) {
     createDatabaseFromTemplate(album);
     const QVector<PackageItem> items = photograph(album);
     w.DBName = album;
-    print("  encrypted and stored", milliseconds([&] { PackageMngr::store(w, items, "Photos", "secret", -1); }));
+    Object stored;
+    print("  encrypted and stored",
+          milliseconds([&] { stored = PackageMngr::store(w, items, "Photos", "secret", -1); }));
+    w.PasswdPublic = "secret";
+    print("  opened, the longest that the window waited", longestWait([&] { PackageMngr::GetPackage(w, stored.id); }));
+    if (w.KVGui.tvPackager->topLevelItemCount() != items.size()) qFatal("the package was not opened");
     QFile::copy(album, photos);
     QFile::resize(photos, 585'000'000);
     print("  gpg encrypts as much", milliseconds([&] { GnuPG::encryptFile(photos, photos + ".asc", "secret", {}); }));
@@ -347,23 +385,51 @@ int main(int argc, char **argv) {
               QApplication::processEvents();
           }));
 
-    storeMails(big);
     w.DBOpenWentFine = true;
+    w.KVGui.tvKavetta->sortItems(0, Qt::DescendingOrder);
+    print("  sorted, the longest wait while it saves itself", longestWait([] { QTest::qWait(6000); }));
+    if (Database(big).value("select tiDisplayName from TreeItems").toString() != "Folder 99900")
+        qFatal("the sorted tree was not saved");
+    w.RecvMailStatTimer.start(1000000);
+    receiveInto(big);
+    w.RecvMailStatTimer.stop();
+    print("  2,000 mails received, the longest wait", longestWait([&] {
+              KVTree::ReloadAfterMailRun(w);
+              QApplication::processEvents();
+          }));
+
+    storeMails(big);
     w.KVGui.cbxSearchIn->addItem("Email", "email");
     w.KVGui.txtSearchFor->setText("treasure");
     printf("A word in 50,000 mails\n");
+    const auto search = [&] {
+        KVSearch::SearchFor(w);
+        while (w.KVGui.lstSearchFor->findChild<QObject *>("runningSearch")) QApplication::processEvents();
+        QApplication::processEvents();
+    };
     double longest = 0;
-    print("  found", milliseconds([&] {
-              longest = milliseconds([&] { KVSearch::SearchFor(w); });
-              while (w.KVGui.lstSearchFor->findChild<QObject *>("runningSearch"))
-                  longest = qMax(longest, milliseconds([] { QApplication::processEvents(); }));
-          }));
+    print("  found", milliseconds([&] { longest = longestWait(search); }));
     print("  the longest that the window waited", longest);
     print("  sqlite3 looks through them with like", milliseconds([&] {
               sqlite3(big, {}, dump, {"select moID from MailObj where moTextBody || moHTMLBody like '%treasure%'"});
           }));
     if (w.KVGui.lstSearchFor->count() < 2 || w.KVGui.lstSearchFor->item(1)->data(IdRole) == -1)
         qFatal("the word was not found");
+    w.KVGui.txtSearchFor->setText("harvest");
+    print("  30,000 hits, the longest that the window waited", longestWait(search));
+    if (w.KVGui.lstSearchFor->count() < 30000) qFatal("not all hits are in the list");
+    w.KVGui.lstSearchFor->clear();
+
+    printf("This database optimized, %lld MB\n", QFileInfo(big).size() / 1'000'000);
+    w.KVGui.txtOSEnvTmpDir->setText(folder.path());
+    QFile::remove(copy);
+    QFile::copy(big, copy);
+    print("  the longest that the window waited", longestWait([&] {
+              DialogAnswers answers({"yes", "ok", "ok"});
+              w.KVGui.actionOptimizeDB->trigger();
+          }));
+    print("  sqlite3's vacuum", milliseconds([&] { sqlite3(copy, {}, {}, {"vacuum"}); }));
+    QFile::remove(copy);
 
     MailProvider provider;
     deliverMails(provider, 1000);

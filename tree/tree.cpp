@@ -4,6 +4,7 @@
 #include <QElapsedTimer>
 #include <QFileDialog>
 #include <QTimer>
+#include <future>
 
 #include "core/belongings.h"
 #include "core/formats.h"
@@ -13,8 +14,10 @@
 #include "core/schema.h"
 #include "core/tree_rows.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "tree/navigate.h"
 #include "tree/removal.h"
 
 static const Qt::ItemFlags rootFlags = Qt::ItemIsSelectable | Qt::ItemIsDropEnabled | Qt::ItemIsEnabled;
@@ -45,6 +48,11 @@ QTreeWidgetItem *showNew(KavettaM &w, const Object &object, const QString &IconF
     QTreeWidgetItem *item = AddItemToTree(w, parent, object.id, object.name, object.type);
     if (!IconFile.isEmpty()) item->setIcon(0, KVTree::icon(IconFile));
     return item;
+}
+
+void showMade(KavettaM &w, const Object &object, const QString &IconFile) {
+    w.KVGui.tvKavetta->goTo(showNew(w, object, IconFile));
+    Navigate::Update(w, object.id);
 }
 
 void showNew(KavettaM &w, const QVector<TreeRow> &rows) {
@@ -122,11 +130,13 @@ int AddFileToTree(KavettaM &w, int parent, const QString &name, const QByteArray
     const Format format = GetFormatType(name);
     Database db(w.DBName);
     const Object file = SaveBinData(db, parent, name, tmpDir() + name, format.EntryType, format.FormatData, data);
-    w.KVGui.tvKavetta->goTo(showNew(w, file, IconFile));
+    showMade(w, file, IconFile);
     return file.id;
 }
 
-static void show(KavettaM &w, const QVector<TreeRow> &rows) {
+using Rows = QVector<TreeRow>;
+
+static void show(KavettaM &w, const Rows &rows) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
     tree.clear();
     tree.setColumnCount(1);
@@ -134,57 +144,93 @@ static void show(KavettaM &w, const QVector<TreeRow> &rows) {
     tree.addTopLevelItems(top);  // with all that hangs below them at once, which is much faster
 }
 
+static bool maySave(const KavettaM &w) { return !w.RecvMailStatTimer.isActive() && w.TreeReadFrom == w.DBName; }
+
+// Gives the rows as they are stored now.
+static Rows store(Database &db, const Rows &rows, const Rows &stored) {
+    return db.transaction([&] {
+        // The journal needs to tell no more what the tree has taken in, and only that: somebody may be about to show
+        // what he has just stored.
+        createTable(db, "TreeviewLog");
+        const QVector<Row> log = db.rows("select rowid as row, tlType, tlDBID from TreeviewLog");
+        QSet<int> held;
+        if (!log.isEmpty())
+            for (const TreeRow &row : rows) held << row.id;
+        for (const Row &noted : log) {
+            const int id = noted["tlType"].toInt();
+            if (id > 0 ? held.contains(id) : !held.contains(noted["tlDBID"].toInt()))
+                db.run("delete from TreeviewLog where rowid = :row", {{"row", noted["row"]}});
+        }
+        return writeTree(db, rows, stored);
+    });
+}
+
+// Saves the tree soon after each change, in a thread: a sorted one is written anew.
+class TreeSaver : public QTimer {
+public:
+    explicit TreeSaver(KavettaM &w) : QTimer(&w), w(w) {
+        setObjectName("treeSaver");
+        callOnTimeout([this] { look(); });
+        start(interval);
+    }
+    static TreeSaver &of(const KavettaM &w) { return *static_cast<TreeSaver *>(w.findChild<QTimer *>("treeSaver")); }
+
+    // Comes before anybody else reads or writes the stored tree.
+    void finish() {
+        if (!written.valid()) return;
+        try {
+            w.StoredTree = written.get();
+        } catch (const Failure &) {  // saving by hand and quitting tell the reason
+            w.KVGui.tvKavetta->isChanged = true;
+        }
+    }
+
+private:
+    void look() {
+        if (written.valid() && written.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
+        finish();
+        ObjectTree &tree = *w.KVGui.tvKavetta;
+        if (!w.DBOpenWentFine || !tree.isChanged || !maySave(w)) return;
+        QElapsedTimer needed;
+        needed.start();
+        const auto save = [file = w.DBName, rows = KVTree::TravelDownRootTree(tree), stored = w.StoredTree] {
+            Database db(file);
+            db.command("pragma busy_timeout = 100");  // nobody waits for what can be done later
+            return store(db, rows, stored);
+        };
+        tree.isChanged = false;
+        written = std::async(std::launch::async, save);
+        start(qMax(interval, 50 * int(needed.elapsed())));  // a huge tree isn't noticed either
+    }
+
+    static constexpr int interval = 2000;
+    KavettaM &w;
+    std::future<Rows> written;
+};
+
+void KVTree::saveWhileWorking(KavettaM &w) { new TreeSaver(w); }
+
 void DB::ReadInTreeWidget(KavettaM &w) {
     if (w.RecvMailStatTimer.isActive()) return;
+    TreeSaver::of(w).finish();
     Database db(w.DBName);
-    const QVector<TreeRow> rows = readTree(db);
+    const Rows rows = readTree(db);
     show(w, rows);
     w.StoredTree = rows;
     w.TreeReadFrom = w.DBName;
     w.KVGui.tvKavetta->isChanged = false;
 }
 
-static bool maySave(const KavettaM &w) { return !w.RecvMailStatTimer.isActive() && w.TreeReadFrom == w.DBName; }
-
-static void save(KavettaM &w, Database &db) {
-    ObjectTree &tree = *w.KVGui.tvKavetta;
-    w.StoredTree = db.transaction([&] {
-        // Only what the tree has taken in: somebody may be about to show what he has just stored.
-        createTable(db, "TreeviewLog");
-        for (const Row &row : db.rows("select rowid, tlType, tlDBID from TreeviewLog")) {
-            const int id = row["tlType"].toInt();
-            if (id > 0 ? tree.find(id) != nullptr : !tree.find(row["tlDBID"].toInt()))
-                db.run("delete from TreeviewLog where rowid = :row", {{"row", row["rowid"]}});
-        }
-        return tree.isChanged ? writeTree(db, KVTree::TravelDownRootTree(tree), w.StoredTree) : w.StoredTree;
-    });
-    tree.isChanged = false;
-}
-
 void KVTree::SaveTreeWidget(KavettaM &w) {
+    TreeSaver::of(w).finish();
     if (!maySave(w)) return;
-    w.KVGui.tvKavetta->collapseAll();
+    ObjectTree &tree = *w.KVGui.tvKavetta;
+    tree.collapseAll();
     Database db(w.DBName);
-    save(w, db);
+    if (tree.isChanged) w.StoredTree = store(db, TravelDownRootTree(tree), w.StoredTree);
+    tree.isChanged = false;
+    createTable(db, "TreeviewLog");
     db.run("delete from TreeviewLog");
-}
-
-void KVTree::saveWhileWorking(KavettaM &w) {
-    static constexpr int interval = 2000;
-    auto *timer = new QTimer(&w);
-    QObject::connect(timer, &QTimer::timeout, &w, [&w, timer] {
-        if (!w.DBOpenWentFine || !w.KVGui.tvKavetta->isChanged || !maySave(w)) return;
-        QElapsedTimer needed;
-        needed.start();
-        try {
-            Database db(w.DBName);
-            db.command("pragma busy_timeout = 100");  // nobody waits for what can be done later
-            save(w, db);
-        } catch (const Failure &) {  // saving by hand and quitting tell the reason
-        }
-        timer->start(qMax(interval, 50 * int(needed.elapsed())));  // a huge tree isn't noticed either
-    });
-    timer->start(interval);
 }
 
 // An object may have a new name since the journal noted it: an appointment was moved, a mail has been sent.
@@ -237,9 +283,13 @@ static void takeNewNames(Database &db, const QVector<TreeRow> &stored, const QVe
 }
 
 void KVTree::ReloadAfterMailRun(KavettaM &w) {
+    TreeSaver::of(w).finish();
+    LongWork(w).run([&] {
+        Database db(w.DBName);
+        if (!isStored(db, w.StoredTree)) w.StoredTree = readTree(db);
+    });
     ObjectTree &tree = *w.KVGui.tvKavetta;
     Database db(w.DBName);
-    if (!isStored(db, w.StoredTree)) w.StoredTree = readTree(db);
     QHash<int, int> shown;  // how often: the answers to an invitation have its identifier
     const QVector<QTreeWidgetItem *> before = tree.items();
     for (const QTreeWidgetItem *item : before) ++shown[itemId(item)];

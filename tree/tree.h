@@ -14,6 +14,8 @@ QTreeWidgetItem *AddItemToTree(KavettaM &w, QTreeWidgetItem *tvParentNode, int D
                                int EntryType);
 // The same for an object that was just stored
 QTreeWidgetItem *showNew(KavettaM &w, const Object &object, const QString &IconFile);
+// The same for what the user has just made: he is there now, and finds it among the recent ones
+void showMade(KavettaM &w, const Object &object, const QString &IconFile);
 // The same for many at once, each with what hangs below it, in "New..."
 void showNew(KavettaM &w, const QVector<TreeRow> &rows);
 // Below which a new object goes: the item that the user chose, or a folder that was opened or just made. What is merely

@@ -5,6 +5,7 @@
 #include <QDropEvent>
 #include <QStyledItemDelegate>
 
+#include "core/names.h"
 #include "core/pictures.h"
 
 int itemId(const QTreeWidgetItem *item) { return item->data(0, IdRole).toInt(); }
@@ -186,22 +187,34 @@ void ObjectTree::dropEvent(QDropEvent *event) {
 }
 
 TreeItem::TreeItem(ObjectTree &tree, int DBID, const QVariant &EntryType, const QString &DisplayName)
-    : tree(tree), place(tree.made.size()) {
+    : tree(tree), DBID(DBID), place(tree.made.size()), EntryType(EntryType) {
     tree.made << this;
+    tree.byId.insert(DBID, this);
     setText(0, DisplayName);
-    TreeItem::setData(0, IdRole, DBID);
-    TreeItem::setData(0, TypeRole, EntryType);
 }
 
-bool TreeItem::operator<(const QTreeWidgetItem &other) const { return text(0).localeAwareCompare(other.text(0)) < 0; }
+bool TreeItem::operator<(const QTreeWidgetItem &other) const { return goesBefore(text(0), other.text(0)); }
+
+QVariant TreeItem::data(int column, int role) const {
+    if (column == 0 && role == IdRole) return DBID;
+    if (column == 0 && role == TypeRole) return EntryType;
+    if (column == 0 && role == Qt::DecorationRole) return icon.isNull() ? QVariant() : icon;
+    return QTreeWidgetItem::data(column, role);
+}
 
 void TreeItem::setData(int column, int role, const QVariant &value) {
     if (column == 0 && role == IdRole) {
         tree.byId.remove(DBID, this);
         DBID = value.toInt();
         tree.byId.insert(DBID, this);
+    } else if (column == 0 && role == TypeRole) {
+        EntryType = value;
+    } else if (column == 0 && role == Qt::DecorationRole) {
+        icon = value.value<QIcon>();
+    } else {
+        return QTreeWidgetItem::setData(column, role, value);
     }
-    QTreeWidgetItem::setData(column, role, value);
+    emitDataChanged();
 }
 
 TreeItem::~TreeItem() {

@@ -76,12 +76,16 @@ class TreeItem : public QTreeWidgetItem {
 public:
     TreeItem(ObjectTree &tree, int DBID, const QVariant &EntryType, const QString &DisplayName);
     ~TreeItem() override;
+    QVariant data(int column, int role) const override;
     void setData(int column, int role, const QVariant &value) override;  // the tree follows a new identifier
     bool operator<(const QTreeWidgetItem &other) const override;         // as a person sorts: apple, Äpfel, Zebra
 
 private:
     friend class ObjectTree;
     ObjectTree &tree;
-    int DBID = -1;
+    int DBID;
     const int place;  // in the order of making
+    // Beside the name, which Qt keeps: there are a million items, and its own lists take much longer to fill.
+    QVariant EntryType;
+    QIcon icon;
 };
