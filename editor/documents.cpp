@@ -200,7 +200,7 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
     gui.txtDocEditTitle->setText(*title);
     gui.lblDocEditCrDateData->setText(now);
     gui.lblDocEditModDateData->setText(now);
-    gui.tvKavetta->goTo(showNew(w, page, folder ? "_folder.png" : note ? "_note.png" : "_document.png"));
+    showMade(w, page, folder ? "_folder.png" : note ? "_note.png" : "_document.png");
     setOpenObject(gui.stabDocEdit, page.id);
     writeOnPage(w, gui.stabDocEdit);
 

@@ -51,7 +51,7 @@ static void addPicture(KavettaM &w, int parent, int owner, int DBID, const QStri
                                      {"binModDate", now},
                                      {"binSize", data.size()},
                                      {"binData", data.data()}});
-    w.KVGui.tvKavetta->goTo(showNew(w, object, "_image.png"));
+    showMade(w, object, "_image.png");
 }
 
 // Taken before the picture is stored, as its name tells it
@@ -126,7 +126,7 @@ static void insertPictureFile(KavettaM &w, const QString &path) {
     if (picture.isNull()) throw Refused("It can't be read as a picture.");
     Database db(w.DBName);
     const Object object = ImportImageFile(db, path, itemId(place->parent), place->owner);
-    w.KVGui.tvKavetta->goTo(showNew(w, object, "_image.png"));
+    showMade(w, object, "_image.png");
     insertPicture(active.txtEditor, picture, object.id);
 }
 

@@ -135,7 +135,7 @@ void Contact::CreateNewContact(KavettaM &w) {
     const int root = KVTree::TreeViewNodeSearchByID(w, Root::Contacts) ? Root::Contacts : Root::New;
     const Object added =
         AddContact(db, {.NickName = names.nick, .MailAddress = address, .Notes = names.nick.toUtf8()}, root);
-    gui.tvKavetta->goTo(showNew(w, added, "_folder.png"));
+    showMade(w, added, "_folder.png");
     DB::ReadInMailContacts(w);
 
     fillPage(gui, *readContact(db, added.id));

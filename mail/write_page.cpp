@@ -252,7 +252,7 @@ int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, const QVec
                                    {"moBodyFormat", "emailhtml"},
                                    {"moTextBody", wordsOf(*gui.txtEmailEditor->document())},
                                    {"moHTMLBody", html}});
-    gui.tvKavetta->goTo(showNew(w, mail, "_email.png"));
+    showMade(w, mail, "_email.png");
     setOpenObject(gui.stabEmailSend, mail.id);
     writeOnPage(w, gui.stabEmailSend);
     return mail.id;

@@ -105,7 +105,7 @@ int Movie::SaveNewMovie(KavettaM &w, const QString &name, const QString &path, c
                           {"voData", film}});
     };
     const Object movie = store();
-    w.KVGui.tvKavetta->goTo(showNew(w, movie, "_media-video.png"));
+    showMade(w, movie, "_media-video.png");
     return movie.id;
 }
 
@@ -171,7 +171,7 @@ void KavettaM::on_btnMovieBookmark_clicked(bool) {
     Database db(DBName);
     const Object bookmark = SaveBinData(db, placeForNew(*this, Root::Bookmarks), name, name, Entry::MovieStream,
                                         "video/stream,url,14,0", address.toUtf8());
-    KVGui.tvKavetta->goTo(showNew(*this, bookmark, "_web.png"));
+    showMade(*this, bookmark, "_web.png");
     if (openObject(KVGui.stabMovieStreams) < 0) setOpenObject(KVGui.stabMovieStreams, 0);  // nothing is unsaved now
 }
 

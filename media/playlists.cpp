@@ -47,7 +47,7 @@ void Playlist::CreateNewPlaylist(KavettaM &w) {
     Database db(w.DBName);
     const QByteArray entries = gui.lstPlaylist->count() > 0 ? listedText(gui) : "xxx";
     const Object playlist = SaveBinData(db, Root::New, *name, *name, Entry::Playlist, "playlist", entries);
-    gui.tvKavetta->goTo(showNew(w, playlist, "_multimedia.png"));
+    showMade(w, playlist, "_multimedia.png");
     showPage(w, gui.stabPlaylist);
     gui.txtPlaylistName->setText(*name);
     setOpenObject(gui.stabPlaylist, playlist.id);

@@ -58,7 +58,7 @@ static Object addStation(KavettaM &w, int parent, const QString &name, const Val
 static void openList(KavettaM &w, int DBID) {
     const auto [name, address] = w.GetRadioStreamMetaData(DBID);
     const Object station = addStation(w, DBID, name, {{"orsStreamURL", address}});
-    w.KVGui.tvKavetta->goTo(showNew(w, station, "_multimedia.png"));
+    showMade(w, station, "_multimedia.png");
     open(w, station.id);
 }
 
@@ -73,7 +73,7 @@ void RadioStream::CreateNewRadioStream(KavettaM &w) {
     const Object station =
         addStation(w, placeForNew(w, Root::Streams), *name,
                    {{"orsStreamURL", "http://"}, {"orsPlayListURL", "http://"}, {"orsNotes", *name}});
-    w.KVGui.tvKavetta->goTo(showNew(w, station, "_multimedia.png"));
+    showMade(w, station, "_multimedia.png");
     show(w, station.id);
     for (QLineEdit *address : {gui.txtOnlineRadioStreamURL, gui.txtOnlineRadioPlayListURL}) address->clear();
     gui.txtOnlineRadioNotes->clear();
@@ -88,7 +88,7 @@ void RadioStream::SaveRadioStream(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     if (openObject(gui.stabOnlineRadioStreams) < 0 && isChanged(w, gui.stabOnlineRadioStreams)) {
         const Object station = addStation(w, placeForNew(w, Root::Streams), gui.txtOnlineRadioStreamName->text(), {});
-        w.KVGui.tvKavetta->goTo(showNew(w, station, "_multimedia.png"));
+        showMade(w, station, "_multimedia.png");
         setOpenObject(gui.stabOnlineRadioStreams, station.id);
     }
     saveMedia(w, radioPage(gui));

@@ -64,7 +64,7 @@ void Track::CreateNewTrack(KavettaM &w) {
     Database db(w.DBName);
     Object track = ImportAudioTrack(db, path, placeForNew(w, Root::Tracks));
     track.type = Entry::Track;
-    gui.tvKavetta->goTo(showNew(w, track, "_media-audio.png"));
+    showMade(w, track, "_media-audio.png");
     show(w, track.id);
 }
 

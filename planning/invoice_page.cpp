@@ -308,7 +308,7 @@ void Invoice::CreateNewInvoice(KavettaM &w) {
     if (!mayLeave(w, gui.stabInvoices)) return;
     Database db(w.DBName);
     const Object added = addInvoice(db, placeForNew(w, Root::Invoices));
-    gui.tvKavetta->goTo(showNew(w, added, "_invoice.png"));
+    showMade(w, added, "_invoice.png");
     showPage(w, gui.stabInvoices);
     gui.stabInvoices->setCurrentIndex(0);
     InvoiceRecord invoice = *readInvoice(db, added.id);

@@ -229,7 +229,7 @@ void TIM::CreateNewTIM(KavettaM &w) {
     const int root = KVTree::TreeViewNodeSearchByID(w, Root::TimeItems) ? Root::TimeItems : Root::New;
     Database db(w.DBName);
     const Object added = addTimeItem(db, root, item);
-    gui.tvKavetta->goTo(showNew(w, added, "_tim.png"));
+    showMade(w, added, "_tim.png");
     setOpenObject(gui.stabTIMCreateEdit, added.id);
     ShowTIM(w, added.id);
     RefreshEditorView(w);

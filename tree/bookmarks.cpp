@@ -13,7 +13,7 @@ static void create(KavettaM &w, const QString &name, int type, const QString &fo
                    const QString &iconFile) {
     Database db(w.DBName);
     const Object bookmark = SaveBinData(db, placeForNew(w, Root::Bookmarks), name, name, type, format, target.toUtf8());
-    w.KVGui.tvKavetta->goTo(showNew(w, bookmark, iconFile));
+    showMade(w, bookmark, iconFile);
 }
 
 void BookmarkMngr::CreateWebBookmark(KavettaM &w) {
