@@ -73,9 +73,13 @@ void endProcess(qint64 process) {
 #endif
 }
 
-static std::unique_ptr<QLockFile> lockOf(const QString &DBName, const QString &program) {
+QString besideDatabase(const QString &DBName, const QString &name) {
     const QFileInfo file(QFileInfo(DBName).canonicalFilePath());
-    auto lock = std::make_unique<QLockFile>(file.path() + "/." + file.fileName() + "." + program);
+    return file.path() + "/." + file.fileName() + "." + name;
+}
+
+static std::unique_ptr<QLockFile> lockOf(const QString &DBName, const QString &program) {
+    auto lock = std::make_unique<QLockFile>(besideDatabase(DBName, program));
     lock->setStaleLockTime(1);  // the system knows whether the other program lives, also one of this number elsewhere
     return lock;
 }

@@ -71,7 +71,9 @@ QByteArray contentOf(GMimeObject *part) {
 // A header as it stands, on one line; a null text when there is none
 QString headerOf(GMimeHeader *header) {
     static const QRegularExpression fold("\\s*\n\\s*");
-    return readable(g_mime_header_get_raw_value(header)).trimmed().replace(fold, " ");
+    const char *const value = g_mime_header_get_raw_value(header);
+    const uint longest = 256 * 1024;  // thousands of recipients
+    return readable(QByteArray(value, int(qstrnlen(value, longest)))).trimmed().replace(fold, " ");
 }
 QString headerOf(GMimeObject *part, const char *name) {
     GMimeHeader *header = g_mime_header_list_get_header(g_mime_object_get_header_list(part), name);
@@ -154,13 +156,18 @@ private:
         return all;
     }
 
-    // Its words are those of somebody else; its files are kept.
+    // Its words are those of somebody else; it is kept as a file, and so are its files.
     Body readAttachedMail(GMimeMessagePart *part) {
         message.holdsMail = true;
-        const QString name = nameOf(GMIME_OBJECT(part));
-        if (!name.isEmpty() && headerOf(GMIME_OBJECT(part), "Content-Transfer-Encoding").isNull())
-            message.attachments.append({name, "message/rfc822", contentID(GMIME_OBJECT(part)), {}, true});
         GMimeMessage *mail = g_mime_message_part_get_message(part);
+        if (mail && depth == 0) {
+            QString name = nameOf(GMIME_OBJECT(part));
+            if (name.isEmpty()) name = cutName(decodeHeader(headerOf(GMIME_OBJECT(mail), "Subject"))).trimmed();
+            if (name.isEmpty()) name = "Attached email";
+            if (!name.endsWith(".eml", Qt::CaseInsensitive)) name += ".eml";
+            const auto write = [&](GMimeStream *to) { g_mime_object_write_to_stream(GMIME_OBJECT(mail), nullptr, to); };
+            message.attachments.append({name, "message/rfc822", contentID(GMIME_OBJECT(part)), written(write)});
+        }
         GMimeObject *content = mail ? g_mime_message_get_mime_part(mail) : nullptr;
         if (!content) return {};
         ++depth;
@@ -199,7 +206,8 @@ private:
         }
         if (type == "text/html") {
             constexpr int most = 500 * 1000;
-            if (content.size() <= most) return {{}, text(), true};
+            htmlSize += content.size();
+            if (htmlSize <= most) return {{}, text(), true};
             // No page shows so much in reasonable time: it is a file, and the mail shows how it begins.
             message.attachments.append({nameFor(type), type, {}, content});
             return {{}, text().left(most / 10) + "<p>...</p>", true};
@@ -214,6 +222,12 @@ private:
     }
 
     static QString nameOf(GMimeObject *part) {
+        // GMime's own way with encoded words ends at the first "=".
+        static const QRegularExpression encoded("\\b(?:file)?name\\s*=\\s*\"?([^\";]*=\\?[^\";]*)",
+                                                QRegularExpression::CaseInsensitiveOption);
+        for (const char *header : {"Content-Disposition", "Content-Type"})
+            if (const auto found = encoded.match(headerOf(part, header)); found.hasMatch())
+                return cutName(decodeHeader(found.captured(1))).trimmed();
         const char *name = g_mime_object_get_content_disposition_parameter(part, "filename");
         if (!name || !*name) name = g_mime_object_get_content_type_parameter(part, "name");
         return cutName(decodeHeader(QString::fromUtf8(name))).trimmed();
@@ -227,14 +241,13 @@ private:
     }
 
     static QString contentID(GMimeObject *part) {
-        QString id = headerOf(part, "Content-ID");
-        while (id.startsWith('<')) id.remove(0, 1);
-        while (id.endsWith('>')) id.chop(1);
-        return id;
+        static const QRegularExpression brackets("^<+|>+$");
+        return cutName(headerOf(part, "Content-ID")).remove(brackets);
     }
 
     Message &message;
     int leaves = 0;
+    qint64 htmlSize = 0;
     int depth = 0;  // in attached mails
 };
 
@@ -262,11 +275,38 @@ QString decodeText(const QByteArray &bytes, const QByteArray &charset) {
 }
 
 QString decodeHeader(const QString &text) {
-    if (!text.contains("=?")) return text;
-    return taken(g_mime_utils_header_decode_text(options(), text.toUtf8().constData()));
+    QString whole;
+    QByteArray bytes, charset;  // of words that follow each other: some cut a letter in two
+    const auto endWords = [&] { whole += decodeText(std::exchange(bytes, {}), charset); };
+    int end = 0;
+    for (int start = 0; (start = text.indexOf("=?", start)) >= 0;) {
+        const int kind = text.indexOf('?', start + 2) + 1, content = kind + 2;
+        const QString letters = text.mid(start + 2, kind - start - 3).section('*', 0, 0).toLower();
+        const QChar code = text.midRef(kind + 1, 1) == '?' ? text[kind].toLower() : QChar();
+        if (kind == 0 || letters.contains(' ') || (code != 'b' && code != 'q')) {
+            start += 2;
+            continue;
+        }
+        const int close = text.indexOf("?=", content);
+        if (close < 0) break;
+        const QStringRef between = text.midRef(end, start - end);
+        const bool goesOn = end > 0 && between.trimmed().isEmpty();
+        if (!goesOn || letters != charset) endWords();
+        if (!goesOn) whole += between;
+        charset = letters.toUtf8();
+        // Each is decoded by itself: a "=" ends only its own bytes.
+        const QByteArray word = text.mid(content, close - content).toUtf8();
+        bytes += code == 'b' ? QByteArray::fromBase64(word)
+                             : QByteArray::fromPercentEncoding(QByteArray(word).replace('_', ' '), '=');
+        start = end = close + 2;
+    }
+    endWords();
+    return whole + text.midRef(end);
 }
 
-QVector<Address> readMailboxes(const QString &header) {
+QVector<Address> readMailboxes(const QString &wholeHeader) {
+    const QChar opens = 0xE000, closes = 0xE001;  // around the number of an encoded word
+    const QString header = QString(wholeHeader).remove(opens).remove(closes);
     // An encoded word may hold commas and brackets of its own.
     static const QRegularExpression encodedWord("=\\?[^?\\s]+\\?[bqBQ]\\?[^?]*\\?=");
     QStringList words;
@@ -274,18 +314,20 @@ QVector<Address> readMailboxes(const QString &header) {
     int end = 0;
     for (auto found = encodedWord.globalMatch(header); found.hasNext();) {
         const auto match = found.next();
-        plain += header.midRef(end, match.capturedStart() - end) + QString("\uE000%1\uE001").arg(words.size());
+        plain += header.midRef(end, match.capturedStart() - end) + opens + QString::number(words.size()) + closes;
         words << match.captured();
         end = match.capturedEnd();
     }
     plain += header.midRef(end);
+    if (plain.count(':') > 1000) plain.replace(':', ' ');  // GMime would read groups in groups until it falls
     const auto restored = [&](const char *text) {
-        QString whole = cutName(QString::fromUtf8(text)).trimmed();
-        for (int start; (start = whole.indexOf(QChar(0xE000))) >= 0;) {
-            const int length = whole.indexOf(QChar(0xE001), start) + 1 - start;
-            whole.replace(start, qMax(1, length), words.value(whole.mid(start + 1, length - 2).toInt()));
+        QString whole;
+        for (const QString &piece : QString::fromUtf8(text).split(opens)) {
+            const int length = piece.indexOf(closes);
+            if (length >= 0) whole += words.value(piece.left(length).toInt());
+            whole += piece.midRef(length + 1);
         }
-        return whole;
+        return cutName(whole).trimmed();
     };
 
     QVector<Address> mailboxes;
@@ -312,13 +354,14 @@ Message readMessage(const QByteArray &mail) {
     const Held<GMimeStream> stream(g_mime_stream_mem_new());
     g_mime_stream_mem_set_byte_array(GMIME_STREAM_MEM(stream.get()), &bytes);  // which stays ours
     const Held<GMimeParser> parser(g_mime_parser_new_with_stream(stream.get()));
-    const Held<GMimeMessage> parsed(g_mime_parser_construct_message(parser.get(), lenient));
+    // As a part: in a message GMime would read all addresses at once, and fall over what some of them hold.
+    const Held<GMimeObject> parsed(g_mime_parser_construct_part(parser.get(), lenient));
     if (!parsed) {
         message.text = readable(mail);
         return message;
     }
 
-    GMimeObject *const headers = GMIME_OBJECT(parsed.get());
+    GMimeObject *const headers = parsed.get();
     const QString subject = headerOf(headers, "Subject");
     message.messageID = headerOf(headers, "Message-ID");
     message.subject = cutName(decodeHeader(subject)).trimmed();
@@ -332,11 +375,9 @@ Message readMessage(const QByteArray &mail) {
         message.date = QDateTime::fromSecsSinceEpoch(g_date_time_to_unix(time));
         g_date_time_unref(time);
     }
-    if (GMimeObject *content = g_mime_message_get_mime_part(parsed.get())) {
-        const Body body = Reader(message).read(content);
-        message.text = body.text;
-        message.html = body.html;
-        message.endsWithHtml = body.endsWithHtml;
-    }
+    const Body body = Reader(message).read(parsed.get());
+    message.text = body.text;
+    message.html = body.html;
+    message.endsWithHtml = body.endsWithHtml;
     return message;
 }

@@ -23,7 +23,6 @@ struct Attachment {
     QString type;       // "image/png"
     QString contentID;  // by which the HTML body refers to it as "cid:..."; mostly empty
     QByteArray data;
-    bool isMail = false;  // an attached mail, whose data is not kept
 };
 
 struct Message {

@@ -1,6 +1,9 @@
 // Receives the mails of one account, in a program of its own that the window starts and watches through msgStatus.
+#include <QCryptographicHash>
 #include <QElapsedTimer>
 #include <QFuture>
+#include <QProcess>
+#include <QTemporaryDir>
 #include <QtConcurrent>
 
 #include "core/background.h"
@@ -8,6 +11,7 @@
 #include "mail/accounts.h"
 #include "mail/imap.h"
 #include "mail/pop3.h"
+#include "mail/reading_notes.h"
 #include "mail/received.h"
 
 namespace {
@@ -38,11 +42,31 @@ QString identityOf(const Message &mail) {
     return mail.sender.address + ' ' + mail.date.toUTC().toString(Qt::ISODate) + ' ' + mail.subject;
 }
 
+// The same for one that can't be read
+QString fingerprintOf(const QByteArray &mail) {
+    const QByteArray header = mail.left(mail.indexOf("\n\n")).trimmed();
+    return QString::fromLatin1(QCryptographicHash::hash(header, QCryptographicHash::Sha256).toHex());
+}
+
+// Whether all that a run does with a mail ends well, tried in a program of its own
+bool canBeRead(const QByteArray &source) {
+    const QTemporaryDir folder;
+    QFile file(folder.filePath("mail"));
+    if (!file.open(QFile::WriteOnly) || file.write(source) != source.size() || !file.flush()) return false;
+    QProcess trial;
+    trial.setProcessChannelMode(QProcess::ForwardedErrorChannel);
+    trial.start(QCoreApplication::applicationFilePath(), {folder.path()});
+    if (trial.waitForFinished(60'000)) return trial.exitStatus() == QProcess::NormalExit && trial.exitCode() == 0;
+    trial.kill();
+    trial.waitForFinished();
+    return false;
+}
+
 const QString failed = " failed";  // at the end of the keys of mails that could not be received
 
 class Run {
 public:
-    Run(Database &db, const Account &account);
+    Run(const QString &DBName, Database &db, const Account &account);
     void receiveIMAP();
     void receivePOP3();
     bool isWhole = true;  // false when the connection was lost on the way
@@ -53,12 +77,14 @@ private:
         int number;   // on the server, from 1
         QString key;  // by which another run knows it
         QFuture<Received::Mail> mail;
+        QString fingerprint;  // of one that is kept as a file
     };
 
     // Keys in MsgIDs begin with the address, so that each account has its own.
     QString keyOf(const QString &id) const { return account.address.toLower() + id; }
-    // Mails that failed before come last: one that breaks the connection each time must not hold up the others.
     bool isNew(const QString &key) const { return !known.contains(key + failed); }
+    // These come last: one that breaks the connection each time must not hold up the others.
+    bool isDoubtful(const QString &key) const { return !isNew(key) || notes.suspects.contains(key); }
     void begin(int messages);
     void followNewNumbers(ImapClient &imap);
     void add(int number, const QString &key, const QByteArray &source);
@@ -81,10 +107,11 @@ private:
     QElapsedTimer sinceStored;
     QVector<int> stored;             // their numbers
     QHash<QString, int> unreceived;  // by their keys: the items that tell of them
+    ReadingNotes notes;              // the last member, as its end waits for what works with the others
 };
 
-Run::Run(Database &db, const Account &account)
-    : db(db), account(account), inbox(db, account.address), usesPOP3(!account.pop3.name.isEmpty()) {
+Run::Run(const QString &DBName, Database &db, const Account &account)
+    : db(db), account(account), inbox(db, account.address), usesPOP3(!account.pop3.name.isEmpty()), notes(DBName) {
     const Row fonts = db.row("select PropFName, PropFSize from FontDefaults");
     if (!fonts.isEmpty()) font = {fonts["PropFName"].toString(), fonts["PropFSize"].toDouble()};
     const QString address = keyOf({});
@@ -106,7 +133,7 @@ void Run::receiveIMAP() {
     begin(uids.size());
     followNewNumbers(imap);
     for (uint uid : qAsConst(uids)) listed << keyOf(QString::number(uid));
-    std::stable_partition(uids.begin(), uids.end(), [&](uint uid) { return isNew(keyOf(QString::number(uid))); });
+    std::stable_partition(uids.begin(), uids.end(), [&](uint uid) { return !isDoubtful(keyOf(QString::number(uid))); });
     for (int i = 0; i < uids.size() && imap.isOpen(); ++i) {
         const QString key = keyOf(QString::number(uids[i]));
         if (known.contains(key)) continue;
@@ -146,13 +173,16 @@ void Run::receivePOP3() {
         identities[row["kvMsgID"].toString()] = row["MessgeID"].toString();
     const auto isStored = [&](int number) {
         const auto identity = identities.constFind(key(number));
-        return names.contains(number) && identity != identities.cend() &&
-               *identity == identityOf(readMessage(pop3.header(number)));
+        if (!names.contains(number) || identity == identities.cend()) return false;
+        const QByteArray header = pop3.header(number);
+        if (*identity == fingerprintOf(header)) return true;
+        return (!isDoubtful(key(number)) || canBeRead(header)) &&
+               *identity == notes.during(key(number), [&] { return identityOf(readMessage(header)); });
     };
     QVector<int> numbers(count);
     std::iota(numbers.begin(), numbers.end(), 1);
     for (int number : qAsConst(numbers)) listed << key(number);
-    std::stable_partition(numbers.begin(), numbers.end(), [&](int number) { return isNew(key(number)); });
+    std::stable_partition(numbers.begin(), numbers.end(), [&](int number) { return !isDoubtful(key(number)); });
     for (int i = 0; i < count && pop3.isOpen(); ++i) {
         const int number = numbers[i];
         Pop3Client::Mail mail;
@@ -169,8 +199,10 @@ void Run::receivePOP3() {
         }
         if (mail.isWhole)
             add(number, key(number), mail.text);
+        else if (isDoubtful(key(number)))
+            fail(key(number), errorOf({}));
         else
-            fail(key(number), errorOf(readMessage(mail.text).from));
+            fail(key(number), errorOf(notes.during(key(number), [&] { return readMessage(mail.text).from; })));
     }
     finish();
     try {
@@ -221,7 +253,14 @@ void Run::followNewNumbers(ImapClient &imap) {
 }
 
 void Run::add(int number, const QString &key, const QByteArray &source) {
-    waiting.append({number, key, QtConcurrent::run(Received::prepare, source, font)});
+    if (isDoubtful(key) && !canBeRead(source))
+        waiting.append({number, key, QtConcurrent::run(Received::asFile, source), fingerprintOf(source)});
+    else
+        waiting.append({number,
+                        key,
+                        QtConcurrent::run(
+                            [=, this] { return notes.during(key, [&] { return Received::prepare(source, font); }); }),
+                        {}});
     waitingBytes += source.size();
     // Several mails are stored together, since each commit waits for the disk; yet the window never waits for long.
     if (sinceStored.hasExpired(250) || waitingBytes > 16 * 1024 * 1024) store();
@@ -239,7 +278,8 @@ void Run::store() {
         const int mark = inbox.mark();
         try {
             db.transaction([&] {
-                for (const Fetched &mail : mails) write(mail);
+                for (const Fetched &mail : mails)
+                    mail.fingerprint.isEmpty() ? notes.during(mail.key, [&] { write(mail); }) : write(mail);
             });
         } catch (...) {
             inbox.backTo(mark);
@@ -247,6 +287,7 @@ void Run::store() {
         }
         for (const Fetched &mail : mails) {
             stored << mail.number;
+            notes.forget(mail.key);
             if (!isNew(mail.key)) inbox.removeItem(known[mail.key + failed]);
         }
     };
@@ -276,14 +317,18 @@ void Run::write(const Fetched &fetched) {
     setStatus(db, QString("Got email  %1 of %2 : ").arg(fetched.number).arg(count) + withoutMarkers(mail.subject));
     const int moID = inbox.store(mail);
     const QString &id = mail.message.messageID;
-    db.insert("MsgIDs",
-              {{"moID", moID}, {"kvMsgID", fetched.key}, {"MessgeID", usesPOP3 ? identityOf(mail.message) : id}});
+    const QString identity = !fetched.fingerprint.isEmpty() ? fetched.fingerprint
+                             : usesPOP3                     ? identityOf(mail.message)
+                                                            : id;
+    db.insert("MsgIDs", {{"moID", moID}, {"kvMsgID", fetched.key}, {"MessgeID", identity}});
     if (usesPOP3) db.insert("MsgIDs", {{"moID", moID}, {"kvMsgID", keyOf(id.toLower())}, {"MessgeID", id}});
     if (!isNew(fetched.key)) db.run("delete from MsgIDs where kvMsgID = :key", {{"key", fetched.key + failed}});
 }
 
 void Run::finish() {
     store();
+    for (const QString &key : notes.suspects)  // somebody has deleted them
+        if (key.startsWith(keyOf({})) && !listed.contains(key)) notes.forget(key);
     db.transaction([&] {
         for (auto mail = known.constBegin(); mail != known.constEnd(); ++mail) {
             const QString &key = mail.key();
@@ -298,16 +343,25 @@ void Run::finish() {
 }
 
 // Gives the last words of a run after which the window shows the new mails.
-QString receive(Database &db, const QString &maID) {
+QString receive(const QString &DBName, Database &db, const QString &maID) {
     createTable(db, "MsgIDs");
     const auto account = readAccount(db, maID.toInt());
     if (!account) throw Failure("The mail account does not exist any more.");
-    Run run(db, *account);
+    Run run(DBName, db, *account);
     account->pop3.name.isEmpty() ? run.receiveIMAP() : run.receivePOP3();
     return run.isWhole ? "all messages have been received" : connectionLost;
 }
 
 }  // namespace
+
+extern "C" Q_DECL_EXPORT void TryEmail(const QString &folder) {
+    QFile mail(folder + "/mail");
+    if (!mail.open(QFile::ReadOnly)) throw Failure(mail.errorString());
+    const QString file = folder + "/mail.db";
+    createEmptyDatabase(file);
+    Database db(file);
+    Received::Inbox(db, {}).store(Received::prepare(mail.readAll(), {}));
+}
 
 extern "C" Q_DECL_EXPORT void ReceiveEmailData(const QString &DBName, const QString &maID) {
     Database db(DBName);
@@ -315,7 +369,7 @@ extern "C" Q_DECL_EXPORT void ReceiveEmailData(const QString &DBName, const QStr
     db.command("pragma busy_timeout = 30000");  // the window may be busy with it
     QString end;
     try {
-        end = success + " " + receive(db, maID);
+        end = success + " " + receive(DBName, db, maID);
     } catch (const std::exception &reason) {
         end = failure + " " + withoutMarkers(QString::fromUtf8(reason.what()));
     }

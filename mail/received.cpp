@@ -22,7 +22,7 @@
 
 namespace {
 
-// Stands for attached mails, which are not kept.
+// Stands for the words of attached mails, which are kept as files.
 const QString notice =
     "<p>The data inside this email seems to be a <b>forwarded</b> email as <b>an attachment</b>.<br><br>Kavetta does "
     "support attachments and forwarded emails (but the later <b>only visible inline</b>).<br><br>For security, "
@@ -126,6 +126,16 @@ Received::Mail Received::prepare(const QByteArray &source, const Font &font) {
         mail.BodyFormat = "tim";
         mail.TextBody = message.calendar;
     }
+    // What other programs sign or encrypt in a form of their own comes as a file.
+    static const QSet<QString> sealed = {"application/pkcs7-mime", "application/x-pkcs7-mime",
+                                         "application/pgp-encrypted"};
+    const auto isSealed = [](const Attachment &file) { return sealed.contains(file.type); };
+    if (mail.BodyFormat == "_none_" && std::any_of(message.attachments.begin(), message.attachments.end(), isSealed)) {
+        mail.BodyFormat = "emailtext";
+        mail.TextBody =
+            "This email is signed or encrypted in a form that Kavetta does not read. Its words are in the attached "
+            "file. Ask the sender to send them in another way, or open the file with a program that knows this form.";
+    }
     if (message.holdsMail) {
         if (mail.TextBody.isEmpty() && mail.HTMLBody.isEmpty()) {
             mail.TextBody = mail.HTMLBody = noticePage;
@@ -141,6 +151,20 @@ Received::Mail Received::prepare(const QByteArray &source, const Font &font) {
     const bool isEncrypted = Encrypt::isEncrypted(mail.HTMLBody.toUtf8());  // and opens only as it came
     if (!isText && !isEncrypted) mail.HTMLBody = ApplyFontReplacement(mail.HTMLBody, font);
     return mail;
+}
+
+Received::Mail Received::asFile(const QByteArray &source) {
+    QString words =
+        "Kavetta could not read this email. It is kept here as the file that it came as, which other mail programs may "
+        "open.\n";
+    for (const QByteArray &line : source.left(20'000).split('\n')) {
+        if (line.trimmed().isEmpty()) break;
+        for (const char *name : {"from:", "date:", "subject:"})
+            if (line.toLower().startsWith(name)) words += '\n' + QString::fromUtf8(line.left(200)).trimmed();
+    }
+    Message message;
+    message.attachments = {{"Email.eml", "message/rfc822", {}, source}};
+    return {message, "An email that could not be read", words, {}, "emailtext", words.size()};
 }
 
 Received::Inbox::Inbox(Database &db, const QString &address)
@@ -249,7 +273,7 @@ int Received::Inbox::store(const Mail &mail) {
 }
 
 int Received::Inbox::storeFile(int owner, const Attachment &file, bool isLinked) {
-    const Format format = file.isMail ? ::GetFormatType("txt") : GetFormatType(file.type, file.name);
+    const Format format = GetFormatType(file.type, file.name);
     const int id = newID();
     if (isTrack(format.EntryType)) {
         // Only MP3 files have tags that are read.
@@ -279,18 +303,16 @@ int Received::Inbox::storeFile(int owner, const Attachment &file, bool isLinked)
         return id;
     }
     // Films in a table of their own would be lost when the mail is forwarded; as a file they open in their program.
-    const int type = file.isMail || isMovie(format.EntryType) ? int(Entry::AnyFile) : format.EntryType;
-    const QString name = file.isMail ? "ATTENTION: forwarded attachment data discarded." : file.name;
-    const QByteArray data = file.isMail ? noticePage.toUtf8() : file.data;
+    const int type = isMovie(format.EntryType) ? int(Entry::AnyFile) : format.EntryType;
     db.insert("binObj", {{"binID", id},
                          {"binType", type},
                          {"binBelongsToID", owner},
-                         {"binDisplayName", name},
+                         {"binDisplayName", file.name},
                          {"binFormatType", format.FormatData},
                          {"binCrDate", now},
                          {"binModDate", now},
-                         {"binSize", data.size()},
-                         {"binData", data}});
-    add(owner, id, type, name, iconOf(format.FormatData));
+                         {"binSize", file.data.size()},
+                         {"binData", file.data}});
+    add(owner, id, type, file.name, iconOf(format.FormatData));
     return id;
 }

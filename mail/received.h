@@ -24,6 +24,7 @@ struct Mail {
     int size;  // of the bodies as they came
 };
 Mail prepare(const QByteArray &source, const Font &font);
+Mail asFile(const QByteArray &source);  // for one that can't be read: nothing of it is looked into
 
 // The font of the user for the whole text, and less air between its lines
 QString ApplyFontReplacement(const QString &html, const Font &font);

@@ -12,7 +12,8 @@ static QString summary(const Message &message) {
     if (!message.calendar.isEmpty()) parts << "calendar: " + message.calendar.trimmed();
     if (message.holdsMail) parts << "a mail";
     for (const Attachment &file : message.attachments)
-        parts << QString("%1 (%2%3): %4").arg(file.name, file.type, file.contentID, QString(file.data.trimmed()));
+        parts << QString("%1 (%2%3): %4")
+                     .arg(file.name, file.type, file.contentID, QString(file.data.trimmed().split('\n')[0].trimmed()));
     return parts.join(" | ");
 }
 
@@ -54,7 +55,8 @@ private slots:
             multipart("report", {text, "Content-Type: message/delivery-status\n\nFinal-Recipient: rfc822; ann@x.org\n",
                                  "Content-Type: message/rfc822\n\nSubject: old\n" +
                                      multipart("mixed", {footer, calendar, picture})}),
-            "text: WordsFinal-Recipient: rfc822; ann@x.org | a mail | part 4.ics (text/calendar): BEGIN:VCALENDAR | "
+            "text: WordsFinal-Recipient: rfc822; ann@x.org | a mail | old.eml (message/rfc822): Subject: old | part "
+            "4.ics (text/calendar): BEGIN:VCALENDAR | "
             "part 5.jpg (image/jpega1): JPG");
         row("container without parts", "Content-Type: multipart/mixed; name=a.bat; boundary=x\n\n<p>Words",
             "html: <p>Words");
@@ -64,11 +66,14 @@ private slots:
         row("wrong letters", "Content-Type: text/plain; charset=iso-8859-1\n\n\xe2\x82\xac", "text: \u20ac");
         row("old letters", "Content-Type: text/plain; charset=us-ascii\n\n\x80 5", "text: \u20ac 5");
         row("names of files",
-            multipart("mixed", {"Content-Type: a/b; name*=utf-8''%C3%A4.x\n\n1",
-                                "Content-Disposition: attachment; filename=\"=?utf-8?B?w6QueQ==?=\"\n\n2",
-                                "Content-Disposition: attachment; filename=\"\xe4.z\"\n\n3",
-                                "Content-Type: a/b; name*=utf-8''fdp%E2%80%AEx.sh\n\n4"}),  // would read "fdphs.x"
-            "\u00e4.x (a/b): 1 | \u00e4.y (text/plain): 2 | \u00e4.z (text/plain): 3 | fdpx.sh (a/b): 4");
+            multipart("mixed",
+                      {"Content-Type: a/b; name*=utf-8''%C3%A4.x\n\n1",
+                       "Content-Disposition: attachment; filename=\"=?utf-8?B?w6QueQ==?=\"\n\n2",
+                       "Content-Disposition: attachment; filename=\"\xe4.z\"\n\n3",
+                       "Content-Disposition: attachment; filename=\"=?utf-8?B?w6Q=?=\n =?utf-8?B?LmNzdg==?=\"\n\n5",
+                       "Content-Type: a/b; name*=utf-8''fdp%E2%80%AEx.sh\n\n4"}),  // would read "fdphs.x"
+            "\u00e4.x (a/b): 1 | \u00e4.y (text/plain): 2 | \u00e4.z (text/plain): 3 | \u00e4.csv (text/plain): 5 | "
+            "fdpx.sh (a/b): 4");
         row("nothing", "", "");
     }
     void bodiesAndFiles() {
@@ -93,6 +98,10 @@ private slots:
         row("only the program", "From: Scanner\nSender: scan@x.org", " <scan@x.org>");
         row("only the envelope", "Return-Path: <ann@x.org>\nSubject: a", " <ann@x.org>");
         row("nobody", "From: MAILER DAEMON <>", " <>");
+        row("letters of one's own between",
+            "From: =?utf-8?q?\xee\x80\x80"
+            "0\xee\x80\x81?= <a@x.org>",
+            "=?utf-8?q?0?= <a@x.org>");
         row("old letters", "From: J\xf6rg <j@x.org>", "J\u00f6rg <j@x.org>");
     }
     void senders() {
@@ -122,6 +131,7 @@ private slots:
             QTest::newRow(name) << QString(text) << QString(readable);
         };
         row("letter cut in two", "=?UTF-8?B?w4Q=?= =?utf-8?q?pf=C3?=\n =?utf-8?Q?=A4?=", "\u00c4pf\u00e4");
+        row("each with its end", "=?utf-8?B?w4Q=?= =?utf-8?B?cGY=?=", "\u00c4pf");
         row("no word", "2 =? 3 \u00e4", "2 =? 3 \u00e4");
         row("unknown letters", "=?klingon?Q?a=C3=A4?= b", "a\u00e4 b");
         row("damaged", "=?utf-8?Q?a", "=?utf-8?Q?a");

@@ -19,6 +19,8 @@ private slots:
     void aMeetingFollowsItsOrganizer();
     void knowsMailsByTheirNewNumbers();
     void oneBadMail();
+    void aMailThatEndsItsReader_data() { protocols(); }
+    void aMailThatEndsItsReader();
     void aFullDiskLosesNothing();
     void carelessServer();
     void leavesWhatOthersMarkedAsDeleted();
@@ -128,10 +130,10 @@ void Receiving::oddMails() {
     QCOMPARE(count("count(*) from MailObj where moReceivedByID = 'Anna@example.org' and moRStatus = 'U'"), 47);
     // Two of them are only files, and six are empty.
     QCOMPARE(count("count(*) from MailObj where moSizeExclAttachments < 2"), 8);
-    QCOMPARE(count("count(*) from binObj join MailObj on moID = binBelongsToID"), 17);
+    QCOMPARE(count("count(*) from binObj join MailObj on moID = binBelongsToID"), 33);
     QCOMPARE(count("count(*) from MailObj where moSubject = '' and moDisplayName != ''"), 13);
     QCOMPARE(tree(16), QStringList());
-    QCOMPARE(tree(1).size(), 47 + 17 + count("count(*) from MailContacts"));
+    QCOMPARE(tree(1).size(), 47 + 33 + count("count(*) from MailContacts"));
 
     const QStringList again = receive();
     QCOMPARE(again.size(), 2);
@@ -319,6 +321,32 @@ void Receiving::oneBadMail() {
     receive();
     QCOMPARE(tree(1).size(), 5);
     QCOMPARE(tree(16), QStringList());
+}
+
+void Receiving::aMailThatEndsItsReader() {
+    QFETCH(QString, pop3);
+    setAccount({{"maPOP3Server", pop3}});
+    // The mail library reads groups in groups until it falls.
+    const QByteArray bait = "From: Eve <eve@x.org>\nSubject: Bait\nContent-Type: message/rfc822\n\nTo: " +
+                            (QByteArray("a:").repeated(10'000) + "\n ").repeated(100) + "\n\nWords\n";
+    provider.deliver("anna", "From: a@x.org\nSubject: 1\n\n");
+    provider.deliver("anna", bait);
+    provider.deliver("anna", "From: a@x.org\nSubject: 2\n\n");
+    QVERIFY(!receive().contains(success));
+    QCOMPARE(provider.mails("anna").size(), 3);
+    for (int run = 0; run < 2; ++run) {
+        QCOMPARE(receive().last(), success);
+        const QStringList items = tree(1);
+        QCOMPARE(items.size(), 6);
+        for (const char *item : {"a", " 1", " 2", "Unknown sender", " An email that could not be read", "  Email.eml"})
+            QVERIFY2(items.contains(item), item);
+    }
+    Database db(file);
+    QCOMPARE(db.value("select binData from binObj").toByteArray().replace("\r", ""), bait);
+    QVERIFY(db.value("select moTextBody from MailObj where moBodyFormat='emailtext' and moTextBody like '%Eve%'")
+                .isValid());
+    QCOMPARE(provider.mails("anna").size(), pop3.isEmpty() ? 3 : 0);
+    QCOMPARE(QDir(folder.path()).entryList({".*mails"}, QDir::Files | QDir::Hidden), QStringList());
 }
 
 void Receiving::aFullDiskLosesNothing() {
