@@ -60,7 +60,12 @@ void InternetMgr::probeAtStart(KavettaM &w) {
         w.InternetConnection = reply->error() == QNetworkReply::NoError;
         network->deleteLater();
         guard(w, [&] {
-            if (w.InternetConnection) return showEmptyPages(w);
+            if (w.InternetConnection) {
+                showEmptyPages(w);
+                const QNetworkProxy proxy = QNetworkProxy::applicationProxy();
+                if (proxy.type() == QNetworkProxy::Socks5Proxy && !proxy.user().isEmpty()) message(w, 4003);
+                return;
+            }
             w.KVGui.mnuKavetta->setVisible(!w.fullScreen);
             if (!throughProxy) return;
             tellOffline(w);
