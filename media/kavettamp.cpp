@@ -24,7 +24,8 @@ int main(int argc, char **argv) {
         qputenv("QT_QPA_PLATFORM", "xcb");
 #endif
     QApplication::setAttribute(Qt::AA_DontCreateNativeWidgetSiblings);
-    QApplication application(argc, argv);
+    int none = 1;  // only the program's own name: an address that a stranger chose would be taken for an option of Qt
+    QApplication application(none, argv);
     QApplication::setStyle(new WindowStyle("fusion"));
     QApplication::setApplicationName("KavettaMP");
     QApplication::setWindowIcon(QIcon(QApplication::applicationDirPath() + "/images/ui/Kavetta.png"));
