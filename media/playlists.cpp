@@ -1,6 +1,7 @@
 #include "media/playlists.h"
 
 #include <QDropEvent>
+#include <QShortcut>
 
 #include "core/kinds.h"
 #include "lang/texts.h"
@@ -140,6 +141,9 @@ void Playlist::playFrom(KavettaM &w, int row) {
 void Playlist::connectPage(KavettaM &w) {
     QObject::connect(w.KVGui.lstPlaylist, &QListWidget::doubleClicked, &w,
                      [&w](const QModelIndex &entry) { guard(w, [&] { playFrom(w, entry.row()); }); });
+    new QShortcut(
+        QKeySequence::Delete, w.KVGui.lstPlaylist, &w, [&w] { w.on_actionMediaRemoveFromQueue_triggered(); },
+        Qt::WidgetShortcut);
 }
 
 void KavettaM::on_btnPlaylistPlay_clicked(bool) { on_btnTrackPlay_clicked(); }

@@ -126,21 +126,21 @@ static void storeTrack(KavettaM &w, int parent, const QString &title, const QStr
     const QByteArray sound = readWholeFile(file);
     constexpr int type = 403;
     Database db(w.DBName);
-    showNew(w,
-            addObject(db, parent, type, title,
-                      {{"toBelongsToID", Root::Tracks},
-                       {"toDisplayName", name},
-                       {"toOrgFileName", "Kavetta_RadioStream" + format.FileExt},
-                       {"toFormat", format.FormatData},
-                       {"toArtist", name},
-                       {"toAlbum", name},
-                       {"toGenre", "Internet audio stream"},
-                       {"toCrDate", now},
-                       {"toModDate", now},
-                       {"toSize", sound.size()},
-                       {"toNotes", "Recorded by Kavetta on " + now},
-                       {"toData", sound}}),
-            "_media-audio.png");
+    const Object track = addObject(db, parent, type, title,
+                                   {{"toBelongsToID", Root::Tracks},
+                                    {"toDisplayName", name},
+                                    {"toOrgFileName", "Kavetta_RadioStream" + format.FileExt},
+                                    {"toFormat", format.FormatData},
+                                    {"toArtist", name},
+                                    {"toAlbum", name},
+                                    {"toGenre", "Internet audio stream"},
+                                    {"toCrDate", now},
+                                    {"toModDate", now},
+                                    {"toSize", sound.size()},
+                                    {"toNotes", "Recorded by Kavetta on " + now},
+                                    {"toData", sound}});
+    const QTreeWidgetItem *item = showNew(w, track, "_media-audio.png");
+    for (QTreeWidgetItem *above = item->parent(); above; above = above->parent()) above->setExpanded(true);
 }
 
 void KavettaM::on_btnRecord_clicked(bool) {

@@ -340,6 +340,10 @@ void Media::theQueuePlaysInTurn() {
 
     emit gui().lstPlaylist->doubleClicked(gui().lstPlaylist->model()->index(1, 0));
     QCOMPARE(w().NowPlayingType, "movie");
+    showPage(w(), gui().stabPlaylist);
+    gui().lstPlaylist->setFocus();
+    QTest::keyClick(gui().lstPlaylist, Qt::Key_Delete);
+    QCOMPARE(gui().lstPlaylist->count(), 2);
 }
 
 void Media::pausePauses() {

@@ -145,7 +145,7 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
 
 void KavettaM::ImportFilesDialog(int parent) {
     if (!databaseIsOpen(*this)) return;
-    const QString folder = LastUsedImportDir.isEmpty() ? GetKavettaPath() : LastUsedImportDir;
+    const QString folder = LastUsedImportDir.isEmpty() ? QDir::homePath() : LastUsedImportDir;
     ImportFiles(QFileDialog::getOpenFileNames(this, "Choose files", folder, "All file types (*)"), false, true, parent);
 }
 

@@ -18,9 +18,10 @@ static void create(KavettaM &w, const QString &name, int type, const QString &fo
 
 void BookmarkMngr::CreateWebBookmark(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
-    const QUrl page = w.GetActiveWeb().second->url();
-    const QString address = page.toString();
-    const auto name = prompt(w, GetMsgHTML(3124), address);
+    const QWebEngineView *view = w.GetActiveWeb().second;
+    const QUrl page = view->url();
+    const QString address = page.toString(), title = view->title().simplified();
+    const auto name = prompt(w, GetMsgHTML(3124), title.isEmpty() ? address : title);
     if (!name || address.isEmpty()) return;
     create(w, *name, Entry::WebAddress, "text/url,url,7,0", address, "_web.png");
     rememberOwn(w, page);
