@@ -55,11 +55,20 @@ public:
             return false;  // chosen text that moves within its editor
         if (type == QEvent::DragEnter) (w.*enter)(static_cast<QDragEnterEvent *>(event));
         if (type == QEvent::DragMove) (w.*move)(static_cast<QDragMoveEvent *>(event));
-        if (type == QEvent::Drop) (w.*drop)(static_cast<QDropEvent *>(event));
+        if (type == QEvent::Drop) take(static_cast<QDropEvent *>(event));
         return true;
     }
 
 private:
+    // The program that it comes from stands still until the drop has ended: no box before.
+    void take(QDropEvent *event) {
+        try {
+            (w.*drop)(event);
+        } catch (const Failure &failure) {
+            QTimer::singleShot(0, &w, [&w = w, failure] { messageHtml(w, failure.html); });
+        }
+    }
+
     KavettaM &w;
     const Enter enter;
     const Move move;

@@ -142,6 +142,13 @@ void Files::filesOfAllKindsArrive() {
         for (const char *word : {"large.iso", "980 MB", "gone.txt", "not there any more", "folder"})
             QVERIFY2(answers.said[0].contains(word), word);
     }
+    {
+        DialogAnswers answers({"Letter", "ok"});
+        gui().actionNewDocument->trigger();
+        drop(gui().txtDocEditor->viewport(), {large});
+        QCOMPARE(answers.said.size(), 1);  // the program that it comes from has waited until now
+        QTRY_COMPARE(answers.said.size(), 2);
+    }
     QVERIFY(!gui().pbarKavetta->isVisible());
     QCOMPARE(gui().lstDroppedFiles->count() + w().DroppedFiles.size(), 0);
     QVERIFY(stored(large).isEmpty());
