@@ -233,10 +233,8 @@ void KavettaM::on_btnEmailInboxDelete_clicked(bool) {
 }
 
 void KavettaM::on_actionConvertToFriendlyName_triggered(bool) {
-    QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
+    const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
     if (!item) return;
     const QString name = decodeHeader(item->text(0));
-    if (name == item->text(0)) return;
-    item->setText(0, name);
-    RenameObj();
+    if (name != item->text(0)) KVObject::Rename(*this, itemId(item), name);
 }

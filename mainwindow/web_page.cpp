@@ -84,16 +84,46 @@ bool WebPage::acceptNavigationRequest(const QUrl &address, NavigationType type, 
     return true;
 }
 
-// There are no further windows: a link that asks for one opens on the same page.
+// There are no further windows: a link that asks for one opens on the same page. Only what has no address, the answer
+// of a form or what the page itself has made, comes in a window that nobody sees.
+class WebPage::Window : public QWebEnginePage {
+public:
+    Window(WebPage *opener, bool byUser) : QWebEnginePage(opener->profile(), opener), opener(opener), byUser(byUser) {
+        connect(opener, &QWebEnginePage::loadStarted, this, &QObject::deleteLater);
+        connect(this, &QWebEnginePage::loadFinished, opener, [opener, this](bool arrived) {
+            if (arrived && hasNoAddress)
+                toHtml([opener, address = url()](const QString &html) { opener->setHtml(html, address); });
+        });
+    }
+
+private:
+    bool acceptNavigationRequest(const QUrl &address, NavigationType type, bool isMainFrame) override {
+        if (!isMainFrame) return true;
+        // A page of this computer may lead to others there.
+        const bool isPage = isWebAddress(address) || (address.isLocalFile() && opener->url().isLocalFile());
+        hasNoAddress = type == NavigationTypeFormSubmitted || address.scheme() == "blob";
+        if (hasNoAddress && byUser) opener->goesTo = address;
+        if (hasNoAddress || !isPage) return true;
+        QTimer::singleShot(0, opener, [opener = opener, byUser = byUser, address] {
+            opener->opensByItself = !byUser;
+            opener->load(address);
+        });
+        return false;
+    }
+
+    WebPage *const opener;
+    const bool byUser;
+    bool hasNoAddress = false;
+};
+
+WebPage *WebPage::openerOf(QWebEnginePage *page) {
+    if (auto *own = dynamic_cast<WebPage *>(page)) return own;
+    return page ? dynamic_cast<WebPage *>(page->parent()) : nullptr;
+}
+
 QWebEnginePage *WebPage::createWindow(WebWindowType type) {
     if (type != WebBrowserTab && type != WebBrowserBackgroundTab) return nullptr;
-    auto *window = new QWebEnginePage(profile(), this);  // only to learn the address
-    connect(window, &QWebEnginePage::urlChanged, this, [this, window, byUser = takePress()](const QUrl &address) {
-        window->deleteLater();
-        opensByItself = !byUser;
-        load(address);
-    });
-    return window;
+    return new Window(this, takePress());
 }
 
 void WebPage::close() {

@@ -19,6 +19,8 @@ public:
     // Whether the download that begins now is the user's: he pressed a mouse button or a key on the page a moment ago,
     // or went to this address. Each time he gets one file.
     bool mayStoreFile();
+    // Whose download it is: that of a window belongs to the page that has opened it. None when both are gone.
+    static WebPage *openerOf(QWebEnginePage *page);
 
     // In place of the page only a link to it. The engine's own stop() would end the whole program when it comes while
     // the page is printed.
@@ -30,6 +32,7 @@ public:
     static QByteArray cookiesFor(const QUrl &address);
 
 private:
+    class Window;
     bool eventFilter(QObject *target, QEvent *event) override;
     bool acceptNavigationRequest(const QUrl &address, NavigationType type, bool isMainFrame) override;
     QWebEnginePage *createWindow(WebWindowType type) override;

@@ -11,6 +11,7 @@
 #include "media/movies.h"
 #include "media/video_address.h"
 #include "transfer/downloads.h"
+#include "tree/objects.h"
 #include "tree/tree.h"
 
 void KavettaM::GetMetaDataForMovieDownload() {
@@ -41,7 +42,8 @@ static void downloadMovie(KavettaM &w) {
     QWidget *const page = gui.stabMovieStreams;
     const QWidget *const front = gui.tabMainR->currentWidget();
     const QString address = w.DownloadURL;
-    const QString name = w.DownloadTitle.isEmpty() ? QUrl(address).fileName() : w.DownloadTitle;
+    QString name = w.DownloadTitle.isEmpty() ? QUrl(address).fileName() : w.DownloadTitle;
+    name.remove(".m3u8", Qt::CaseInsensitive);  // the list of its pieces
     if (w.PreviewMode) w.TogglePreviewMode();
     const QString file = KVDownload::FromURL(w);
     w.DownloadURL.clear();
@@ -117,8 +119,5 @@ void KavettaM::on_btnMovieDownloadAudioOnly_clicked(bool) {
     const QString file = KVDownload::FromURL(*this);
     if (file.isEmpty()) return;
     const auto stored = qScopeGuard([&] { QFile::remove(file); });
-    if (ImportFiles({file}, false, true, placeForNew(*this)).isEmpty()) return;
-    KVGui.tvKavetta->currentItem()->setText(0, name);
-    RenameObj();
-    KVTree::ChangeIcon(*this, "_media-audio.png");
+    for (const int sound : ImportFiles({file}, false, true, placeForNew(*this))) KVObject::Rename(*this, sound, name);
 }

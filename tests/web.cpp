@@ -195,6 +195,15 @@ void Web::everyClickGetsOneFile_data() {
     QTest::newRow("a link for downloads") << link.arg("download");
     QTest::newRow("a link in a new window") << link.arg("target=_blank");
     const QString greedy = "<script>setInterval(() => %1, 200)</script>";
+    const QString form =
+        "<form action=form/part.bin method=post %1><button style='position:fixed; left:0; top:0; width:100%; "
+        "height:100%'>part</button></form>";
+    QTest::newRow("a form") << form.arg("");
+    QTest::newRow("a form for a new window") << form.arg("target=_blank");
+    const QString made =
+        "<script>link.href = URL.createObjectURL(new Blob([new Uint8Array(1234)], {type: 'application/pdf'}))</script>";
+    QTest::newRow("what the page has made") << link.arg("download=part.bin") + made;
+    QTest::newRow("what it has made for a new window") << link.arg("target=_blank") + made;
     QTest::newRow("a page that goes to files") << "<p>Hello</p>" + greedy.arg("location = 'part.bin?' + Math.random()");
     QTest::newRow("a page that clicks") << link.arg("download") + greedy.arg("link.click()");
 }
@@ -210,7 +219,7 @@ void Web::everyClickGetsOneFile() {
     const auto stored = [&] { return db().value("select count(*) from binObj where binSize = 1234").toInt(); };
     QTest::qWait(1200);
     QCOMPARE(stored(), 0);
-    QCOMPARE(w().statusBar()->currentMessage().contains("by itself"), page.contains("<script>"));
+    QCOMPARE(w().statusBar()->currentMessage().contains("by itself"), page.contains("setInterval"));
     for (int clicks = 1; clicks <= 2; ++clicks) {
         QTest::mouseClick(gui().wkit1->focusProxy(), Qt::LeftButton, {}, {30, 30});
         QTRY_COMPARE_WITH_TIMEOUT(stored(), clicks, 15000);
@@ -305,14 +314,17 @@ void Web::whoQuitsMayGiveADownloadUp() {
 void Web::failuresLeaveNothingBehind_data() {
     QTest::addColumn<QString>("address");
     QTest::addColumn<QString>("stored");  // or none, and the user is told
-    QTest::newRow("without a length") << "nolength/Big plan (new).pdf"
-                                      << "Big plan _new_.pdf";
-    QTest::newRow("led elsewhere") << "to/http://other.example/Big plan (new).pdf"
-                                   << "Big plan _new_.pdf";
-    QTest::newRow("cut off") << "cut/Big plan (new).pdf"
-                             << "";
-    QTest::newRow("led to a file of this computer") << "to/file:///etc/hostname"
-                                                    << "";
+    QTest::addColumn<bool>("fromPage");
+    const char *const name = "Big plan _new_.pdf";
+    for (const bool fromPage : {false, true}) {
+        const char *const way = fromPage ? "a link" : "an address";
+        QTest::addRow("%s without a length", way) << "nolength/Big plan (new).pdf" << name << fromPage;
+        QTest::addRow("%s led elsewhere", way) << "to/http://other.example/Big plan (new).pdf" << name << fromPage;
+        QTest::addRow("%s cut off", way) << "cut/Big plan (new).pdf"
+                                         << "" << fromPage;
+    }
+    QTest::newRow("an address led to a file of this computer") << "to/file:///etc/hostname"
+                                                               << "" << false;
 }
 
 void Web::failuresLeaveNothingBehind() {
@@ -320,16 +332,19 @@ void Web::failuresLeaveNothingBehind() {
     QFETCH(QString, stored);
     write("Big plan (new).pdf", QByteArray(3 << 20, 'x'));
     goOnline();
-    const int before = db().value("select count(*) from binObj").toInt();
+    const auto count = [&] { return db().value("select count(*) from binObj").toInt(); };
+    const int before = count();
     w().DownloadURL = "";
     {
         DialogAnswers answers(stored.isEmpty() ? QStringList{"ok"} : QStringList());
-        w().WebDownload(QUrl("http://files.example/" + address));
+        fromPage ? load(address) : w().WebDownload(QUrl("http://files.example/" + address));
+        QTRY_COMPARE_WITH_TIMEOUT(stored.isEmpty() ? answers.said.size() : count() - before, 1, 20000);
         if (stored.isEmpty()) QVERIFY(answers.said[0].contains("files.example"));
     }
-    QVERIFY(!w().DownloadInProgress && !gui().pbarKavetta->isVisible());
+    QTRY_VERIFY(!w().DownloadInProgress && !gui().pbarKavetta->isVisible());
     QVERIFY(QDir(w().WatchDir).entryList({"_tmpKV_Down*"}).isEmpty());
-    QCOMPARE(db().value("select count(*) from binObj").toInt(), before + !stored.isEmpty());
+    QFETCH(bool, fromPage);
+    QCOMPARE(count(), before + !stored.isEmpty());
     if (!stored.isEmpty()) QCOMPARE(gui().tvKavetta->currentItem()->text(0), stored);
     QVERIFY(w().close());
 }

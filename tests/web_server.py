@@ -3,11 +3,15 @@
 /NAME serves a file of the folder. In front of the name may stand what goes wrong: /cut/NAME ends half-way, /silent/NAME
 goes on for ever after half of it, /drip/NAME sends a byte now and then, /nolength/NAME doesn't tell its length,
 /to/ADDRESS leads elsewhere, /closed/NAME wants anna's password "open", /member/NAME what the page member.html has given
-as a cookie, and calls the file "Year's account.pdf". It answers for all hosts when a proxy asks it."""
+as a cookie, and calls the file "Year's account.pdf", /form/NAME answers forms only. It answers for all hosts when a proxy asks it."""
 import base64, http.server, mimetypes, os, sys, threading, time, urllib.parse
 
 
 class Answer(http.server.BaseHTTPRequestHandler):
+    def do_POST(self):
+        self.rfile.read(int(self.headers["Content-Length"]))
+        self.do_GET()
+
     def do_GET(self):
         path = urllib.parse.unquote(urllib.parse.urlsplit(self.path).path)
         fault, _, name = path[1:].rpartition("/")
@@ -22,6 +26,8 @@ class Answer(http.server.BaseHTTPRequestHandler):
             self.send_header("WWW-Authenticate", 'Basic realm="router"')
             self.send_header("Content-Length", "0")
             return self.end_headers()
+        if fault == "form" and self.command != "POST":
+            return self.send_error(405)
         if fault == "member" and "card=anna" not in self.headers.get("Cookie", ""):
             name = "index.html"
         if "card=" in self.headers.get("Cookie", "") and "other.example" in self.headers.get("Host", ""):

@@ -23,6 +23,7 @@
 #include "mainwindow/web_page.h"
 #include "transfer/file_request.h"
 #include "transfer/import_files.h"
+#include "tree/objects.h"
 #include "tree/tree.h"
 
 namespace {
@@ -80,7 +81,41 @@ QFileInfoList partsOf(const QString &file) {
                                      QDir::Files | QDir::Hidden);
 }
 
-// Runs the program until the file is there, and shows how far it is.
+struct Arrived {
+    qint64 size, length;  // the length is 0 or less when the server doesn't tell
+};
+
+// Looks from time to time how much has come and shows it. What grows too large or comes too slowly is ended.
+class Progress : public QTimer {
+public:
+    Progress(KavettaM &w, const std::function<Arrived()> &arrived, const std::function<void(const QString &why)> &end) {
+        minute.start();
+        callOnTimeout([=, this, &w] {
+            const auto [size, length] = arrived();
+            if (qMax(size, length) > largestFile) end(GetMsgText(3058));
+            if (minute.hasExpired(60000)) {
+                if (qAbs(size - before) < 10000) end("The server sends next to nothing.");
+                before = size;
+                minute.restart();
+            }
+            QProgressBar *bar = w.KVGui.pbarKavetta;
+            bar->setRange(0, qMax(0, int(length)));  // other commands use the bar too
+            if (length > 0) bar->setValue(int(size));
+            bar->show();
+        });
+        start(200);
+    }
+
+private:
+    QElapsedTimer minute;
+    qint64 before = 0;
+};
+
+Failure brokeOff(QString reason) {
+    return Failure(GetMsgHTML(3507).replace("_Reason_", reason.remove("ERROR: ").toHtmlEscaped()), Failure::Html);
+}
+
+// Runs the program until the file is there.
 void run(KavettaM &w, DownloadWait &wait, const QString &program, const QStringList &arguments, const QString &file,
          qint64 length, const QUrl &site = {}) {
     QProcess process;
@@ -98,25 +133,12 @@ void run(KavettaM &w, DownloadWait &wait, const QString &program, const QStringL
         reason = why;
         process.kill();
     };
-    QElapsedTimer minute;
-    minute.start();
-    qint64 before = 0;
-    QTimer look;
-    look.callOnTimeout([&] {
+    const auto arrived = [&] {
         qint64 size = 0;
         for (const QFileInfo &part : partsOf(file)) size += part.size();
-        if (size > largestFile) end(GetMsgText(3058));
-        if (minute.hasExpired(60000)) {
-            if (qAbs(size - before) < 10000) end("The server sends next to nothing.");
-            before = size;
-            minute.restart();
-        }
-        QProgressBar *bar = w.KVGui.pbarKavetta;
-        bar->setRange(0, int(length));  // other commands use the bar too
-        if (length > 0) bar->setValue(int(size));
-        bar->show();
-    });
-    look.start(200);
+        return Arrived{size, length};
+    };
+    const Progress progress(w, arrived, end);
     process.start(GetKavettaPath() + program, arguments);
     if (process.state() != QProcess::NotRunning) wait.loop.exec();
     if (process.state() != QProcess::NotRunning) process.kill(), process.waitForFinished();
@@ -124,19 +146,21 @@ void run(KavettaM &w, DownloadWait &wait, const QString &program, const QStringL
     if (process.error() == QProcess::UnknownError && process.exitCode() == 0) return;
     const QString complaint = QString::fromLocal8Bit(process.readAllStandardError()).trimmed().section('\n', -1);
     if (reason.isEmpty()) reason = complaint.isEmpty() ? process.errorString() : complaint;
-    throw Failure(GetMsgHTML(3507).replace("_Reason_", reason.remove("ERROR: ").toHtmlEscaped()), Failure::Html);
+    throw brokeOff(reason);
 }
 
-QString download(KavettaM &w, const QString &address, const QString &name) {
+// A list of pieces, which together are a film
+bool isInPieces(const QString &address) { return address.indexOf(".m3u8", 0, Qt::CaseInsensitive) > 5; }
+
+QString download(KavettaM &w, const QString &address) {
     DownloadWait wait(w);
     const auto headers = headersOf(address, wait);
     if (!headers) throw Failure(GetMsgHTML(3044), Failure::Html);
     if (headers->length > largestFile) throw Failure("<br><br>" + GetMsgText(3058), Failure::Html);
 
-    // A list of pieces, which together are a film
-    const bool inPieces = address.indexOf(".m3u8", 0, Qt::CaseInsensitive) > 5;
+    const bool inPieces = isInPieces(address);
     const QString extension =
-        inPieces ? (w.DownloadAudioOnly ? ".m4a" : ".mp4") : extensionOf(name, headers->contentType);
+        inPieces ? (w.DownloadAudioOnly ? ".m4a" : ".mp4") : extensionOf(QUrl(address).path(), headers->contentType);
     const QString DownloadingTmpFile = w.WatchDir + "_tmpKV_Downloading_" + extension;
     const QString DownloadedTmpFile = w.WatchDir + "_tmpKV_Downloaded_" + extension;
     const auto removeParts = [&] {
@@ -154,6 +178,30 @@ QString download(KavettaM &w, const QString &address, const QString &name) {
     }
     w.DownloadURL.clear();
     return DownloadedTmpFile;
+}
+
+QString pathOf(const QWebEngineDownloadItem *item) {
+    return item->downloadDirectory() + '/' + item->downloadFileName();
+}
+
+// The file that the web engine writes, when all of it is there
+QString wholeFile(KavettaM &w, QWebEngineDownloadItem *download) {
+    DownloadWait wait(w);
+    const std::unique_ptr<QWebEngineDownloadItem> item(download);  // its end cancels what is left
+    wait.webItem = item->id();
+    QString reason = "The connection was cut.";
+    const auto end = [&](const QString &why) {
+        reason = why;
+        wait.loop.quit();
+    };
+    QObject::connect(download, &QWebEngineDownloadItem::stateChanged, &wait.loop, &QEventLoop::quit);
+    const auto arrived = [&] { return Arrived{item->receivedBytes(), item->totalBytes()}; };
+    const Progress progress(w, arrived, end);
+    if (item->state() == QWebEngineDownloadItem::DownloadInProgress) wait.loop.exec();
+    wait.check();
+    if (item->state() == QWebEngineDownloadItem::DownloadCompleted) return pathOf(download);
+    if (item->interruptReason() != QWebEngineDownloadItem::NoReason) reason = item->interruptReasonString();
+    throw brokeOff(reason);
 }
 
 }  // namespace
@@ -181,13 +229,12 @@ void DownloadWait::check() const {
     if (givenUp) throw Failure({});
 }
 
-QString KVDownload::FromURL(KavettaM &w, const QString &name) {
-    if (w.DownloadInProgress) return message(w, 3043), QString();
-    const QString address = w.DownloadURL;
+// What `bring` has brought; empty when nothing came, and the user knows why.
+static QString tryToBring(KavettaM &w, const QString &address, const std::function<QString()> &bring) {
     QString file;
     guard(w, [&] {
         try {
-            file = download(w, address, name.isEmpty() ? QUrl(address).path() : name);
+            file = bring();
         } catch (const Failure &failure) {
             if (failure.html.isEmpty()) throw;
             throw Failure(address.toHtmlEscaped() + failure.html, Failure::Html);
@@ -196,18 +243,45 @@ QString KVDownload::FromURL(KavettaM &w, const QString &name) {
     return file;
 }
 
-// The web engine waits inside its signal, so this only takes the address.
+QString KVDownload::FromURL(KavettaM &w) {
+    if (w.DownloadInProgress) return message(w, 3043), QString();
+    const QString address = w.DownloadURL;
+    return tryToBring(w, address, [&] { return download(w, address); });
+}
+
+static void store(KavettaM &w, const QString &file, const QString &name) {
+    if (file.isEmpty()) return;
+    const auto stored = qScopeGuard([&] { QFile::remove(file); });  // or refused, which the user is told
+    for (const int DBID : w.ImportFiles({file}, false, true, placeForNew(w)))
+        KVObject::Rename(w, DBID, FileSanatize(name));
+}
+
+// The web engine waits inside its signal, so this only says where the file goes.
 void KavettaM::WebDownloadSC(QWebEngineDownloadItem *DownloadMetaData) {
+    // The engine begins anew, with another item, when the connection was cut.
+    if (Download && Download->webItem == DownloadMetaData->id()) return Download->loop.quit();
     const QUrl address = DownloadMetaData->url();
-    auto *page = dynamic_cast<WebPage *>(DownloadMetaData->page());
-    if (!page) return;  // a window of its own, whose address the page itself goes to now
-    const bool isAskedFor = page->mayStoreFile();
-    if (!isAskedFor || DownloadInProgress)
-        return statusBar()->showMessage(GetMsgText(isAskedFor ? 3508 : 3509)
-                                            .arg(address.fileName().isEmpty() ? address.host() : address.fileName()),
-                                        15000);
     const QString name = DownloadMetaData->suggestedFileName();
-    QTimer::singleShot(0, this, [=, this] { guard(*this, [&] { WebDownload(address, name); }); });
+    WebPage *page = WebPage::openerOf(DownloadMetaData->page());
+    const bool isAskedFor = page && page->mayStoreFile();
+    if (!isAskedFor || DownloadInProgress)
+        return statusBar()->showMessage(
+            GetMsgText(isAskedFor ? 3508 : 3509).arg(name.isEmpty() ? address.host() : name), 15000);
+    const bool takes = DBOpenWentFine && !isInPieces(address.toString());
+    if (takes) {
+        DownloadMetaData->setDownloadDirectory(WatchDir);
+        DownloadMetaData->setDownloadFileName("_tmpKV_Downloaded_" + extensionOf(name, DownloadMetaData->mimeType()));
+        QFile::remove(pathOf(DownloadMetaData));  // of a run that was killed
+        DownloadMetaData->accept();
+        DownloadInProgress = true;  // the next one may come before anybody waits for this one
+    }
+    const auto bring = [=, this] {
+        if (!takes) return WebDownload(address, name);
+        if (PreviewMode) TogglePreviewMode();
+        const QString shown = QString::fromLatin1(address.toEncoded());
+        store(*this, tryToBring(*this, shown, [&] { return wholeFile(*this, DownloadMetaData); }), name);
+    };
+    QTimer::singleShot(0, this, [=, this] { guard(*this, bring); });
 }
 
 void KavettaM::WebDownload(const QUrl &address, const QString &suggestedName) {
@@ -215,14 +289,6 @@ void KavettaM::WebDownload(const QUrl &address, const QString &suggestedName) {
     if (address.isEmpty()) return message(*this, 3127);
     if (PreviewMode) TogglePreviewMode();
     DownloadURL = QString::fromLatin1(address.toEncoded());
-    const QString file = KVDownload::FromURL(*this, suggestedName);
-    if (file.isEmpty()) return;
-    const auto stored = qScopeGuard([&] { QFile::remove(file); });  // or refused, which the user is told
-    if (ImportFiles({file}, false, true, placeForNew(*this)).isEmpty()) return;
-    const QString text = address.toString();
-    QString name = suggestedName;
-    if (name.isEmpty()) name = text.section('/', -1);
-    if (name.contains('?')) name = name.section('?', 0, -2);
-    KVGui.tvKavetta->currentItem()->setText(0, FileSanatize(name.isEmpty() ? text : name));
-    RenameObj();
+    QString name = suggestedName.isEmpty() ? address.fileName() : suggestedName;
+    store(*this, KVDownload::FromURL(*this), name.remove(".m3u8", Qt::CaseInsensitive));
 }

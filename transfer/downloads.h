@@ -14,7 +14,8 @@ public:
     void giveUp();
     void check() const;  // throws when it was given up. The user reads nothing of it: he knows.
 
-    QEventLoop loop;  // ended by what is awaited
+    QEventLoop loop;   // ended by what is awaited
+    uint webItem = 0;  // the web engine's number of the download, when it is the engine that brings the file
 
 private:
     KavettaM &w;
@@ -23,10 +24,9 @@ private:
 
 namespace KVDownload {
 
-// Downloads what lies at KavettaM::DownloadURL while the user goes on working. Its name, where the server gave one,
-// tells the kind of file when nothing else does. Gives the path of the whole file, which the caller stores and removes;
-// an empty one when there is none, and the user knows why. The window lives on meanwhile, so what its items and pages
-// were before need not be true afterwards.
-QString FromURL(KavettaM &w, const QString &name = {});
+// Downloads what lies at KavettaM::DownloadURL while the user goes on working. Gives the path of the whole file, which
+// the caller stores and removes; an empty one when there is none, and the user knows why. The window lives on
+// meanwhile, so what its items and pages were before need not be true afterwards.
+QString FromURL(KavettaM &w);
 
 }  // namespace KVDownload

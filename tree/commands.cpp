@@ -12,6 +12,7 @@
 #include "mainwindow/web.h"
 #include "tree/bookmarks.h"
 #include "tree/navigate.h"
+#include "tree/objects.h"
 #include "tree/orphans.h"
 #include "tree/removal.h"
 #include "tree/search.h"
@@ -47,16 +48,23 @@ void KavettaM::on_xbtnDeleteTreeItem_clicked(bool) {
 }
 
 // Names: the item gets the new one first, then the object behind it
-void KavettaM::RenameObj() {
-    const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
+void KVObject::Rename(KavettaM &w, int DBID, const QString &newName) {
+    QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
     if (!item) return;
-    if (itemType(item) == Entry::Invoice) return message(*this, 3133);
+    const QString name = cutName(newName);
+    item->setText(0, name);
+    if (itemType(item) == Entry::Invoice) return message(w, 3133);
     const Kind &kind = kindOf(itemType(item));
     Values names;
-    for (const QString &column : kind.names) names << std::pair(column, item->text(0));
-    Database(DBName).update(kind.table, {kind.key, itemId(item)}, names);
+    for (const QString &column : kind.names) names << std::pair(column, name);
+    Database(w.DBName).update(kind.table, {kind.key, DBID}, names);
     // The next save of the open page would bring its old name back.
-    rename(*this, itemId(item), item->text(0));
+    rename(w, DBID, name);
+}
+
+void KavettaM::RenameObj() {
+    if (const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem())
+        KVObject::Rename(*this, itemId(item), item->text(0));
 }
 
 static void askForName(KavettaM &w) {
@@ -67,8 +75,7 @@ static void askForName(KavettaM &w) {
     QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
     if (!name || !item) return;
     w.KVGui.tvKavetta->setCurrentItem(item);
-    item->setText(0, cutName(*name));
-    w.RenameObj();
+    KVObject::Rename(w, DBID, *name);
 }
 void KavettaM::on_actionRename_triggered(bool) { askForName(*this); }
 void KavettaM::on_xbtnRenameTreeItem_clicked(bool) { askForName(*this); }

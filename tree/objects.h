@@ -47,5 +47,6 @@ void ViewSelected(KavettaM &w);  // the current item of the tree, or the current
 // The current tree item on its editing page; with AppendMode behind the text that is open there.
 void EditObj(KavettaM &w, bool AppendMode);
 void Properties(KavettaM &w);  // of the current tree item
+void Rename(KavettaM &w, int DBID, const QString &name);
 
 }  // namespace KVObject
