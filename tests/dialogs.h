@@ -11,6 +11,12 @@
 // said is kept in `said`, as plain text. A dialog too many or too few fails the test. As a person, it answers once the
 // dialog has the keyboard: quicker, and the window gets its own activation late, which takes selections away.
 class DialogAnswers : public QObject {
+    // Where no dialog came there is an empty text: the test goes on, and tells which one is missing.
+    struct Texts : QStringList {
+        QString operator[](int i) const { return value(i); }
+        QString last() const { return value(size() - 1); }
+    };
+
 public:
     explicit DialogAnswers(const QStringList &answers) : waiting(answers) {
         ++alive;
@@ -44,7 +50,8 @@ public:
         dialog->reject();
     }
 
-    QStringList waiting, said;
+    QStringList waiting;
+    Texts said;
     static inline int alive = 0;
 
 private:

@@ -21,7 +21,8 @@ private slots:
     void oneBadMail();
     void aMailThatEndsItsReader_data() { protocols(); }
     void aMailThatEndsItsReader();
-    void aFullDiskLosesNothing();
+    void whatCantBeStoredStaysOnTheServer_data();
+    void whatCantBeStoredStaysOnTheServer();
     void carelessServer();
     void leavesWhatOthersMarkedAsDeleted();
     void onlyOneAtATime();
@@ -349,7 +350,18 @@ void Receiving::aMailThatEndsItsReader() {
     QCOMPARE(QDir(folder.path()).entryList({".*mails"}, QDir::Files | QDir::Hidden), QStringList());
 }
 
-void Receiving::aFullDiskLosesNothing() {
+void Receiving::whatCantBeStoredStaysOnTheServer_data() {
+    QTest::addColumn<QString>("refusal");
+    QTest::addColumn<QString>("end");
+    QTest::addColumn<int>("left");  // on the server, which POP3 empties
+    QTest::addColumn<int>("told");  // in the tree
+    QTest::newRow("a full disk") << "insert into last values (null)" << "the disk is full" << 3 << 0;
+    QTest::newRow("this mail") << "select raise(abort, 'no')" << success << 1 << 1;
+}
+
+void Receiving::whatCantBeStoredStaysOnTheServer() {
+    QFETCH(QString, refusal);
+    QFETCH(QString, end);
     setAccount({{"maPOP3Server", "localhost"}});
     deliver(3);
     Database db(file);
@@ -357,13 +369,15 @@ void Receiving::aFullDiskLosesNothing() {
     db.run("create table last (number integer primary key autoincrement)");
     db.run("insert into last values (9223372036854775807)");
     db.run(
-        "create trigger full before insert on MailObj when new.moSubject = '1'"
-        " begin insert into last values (null); end");
-    const QString end = receive().last();
-    QVERIFY2(end.startsWith("ERROR!!:") && end.contains("the disk is full"), qPrintable(end));
-    QCOMPARE(tree(16), QStringList());
-    db.run("drop trigger full");
+        "create trigger refuse before insert on MailObj when new.moSubject = '1'"
+        " begin " + refusal + "; end");
+    const QString told = receive().last();
+    QVERIFY2(told.contains(end), qPrintable(told));
+    QTEST(provider.mails("anna").size(), "left");
+    QTEST(tree(16).size(), "told");
+    db.run("drop trigger refuse");
     QCOMPARE(receive().last(), success);
+    QCOMPARE(tree(16), QStringList());
     QCOMPARE(db.value("select group_concat(moSubject) from (select moSubject from MailObj order by 1)").toString(),
              QString("0,1,2"));
     QCOMPARE(tree(1).filter(QRegularExpression("^ [012]$")).size(), 3);
