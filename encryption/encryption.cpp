@@ -79,10 +79,9 @@ QString withPresentNumbers(KavettaM &w, int DBID, const QByteArray &stored, cons
         newIDs[named[i].toInt()] = id;
     }
     if (remarks.isEmpty()) {
-        static const QRegularExpression link("href=\"cid:[0-9]+\"");
-        const QStringList pictures = ScanForCIDs(QString(html).remove(link));
+        const QVector<int> pictures = shownIn(html);
         for (const QString &id : named)
-            if (!pictures.contains(id)) kept << id.toInt();
+            if (!pictures.contains(id.toInt())) kept << id.toInt();
         Database db(w.DBName);
         for (const Row &file : db.rows("select binID from binObj where binBelongsToID=:DBID", {{"DBID", DBID}}))
             kept << file["binID"].toInt();

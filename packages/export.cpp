@@ -6,12 +6,14 @@
 #include <QScopeGuard>
 #include <QTextDocument>
 
+#include "core/belongings.h"
 #include "core/database.h"
 #include "core/formats.h"
 #include "core/html.h"
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/paths.h"
+#include "core/references.h"
 #include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mail/vcard.h"
@@ -48,13 +50,17 @@ bool isTaken(KavettaM &w, const QString &file) {
     return QFileInfo::exists(file);
 }
 
-void writeOwnedFiles(KavettaM &w, int DBID, const QString &folder) {
+// What the page names, whoever owns it, and its other files
+void writeFilesOf(KavettaM &w, int DBID, const QString &html, const QString &folder) {
+    QSet<int> named;
+    for (const QString &id : ScanForCIDs(html)) named << id.toInt();
     Database db(w.DBName);
-    for (const Row &owned : db.rows("select binID from binObj where binBelongsToID=:DBID", {{"DBID", DBID}}))
+    for (const Row &file :
+         db.rows("select binID from binObj where binBelongsToID=:DBID or binID in " + idSet(db, "Named", named),
+                 {{"DBID", DBID}}))
         if (const auto data = Decrypt::DecryptData(
-                w,
-                db.value("select binData from binObj where binID=:binID", {{"binID", owned["binID"]}}).toByteArray()))
-            writeFile(folder + owned["binID"].toString() + ".html", *data, Existing::Replace);
+                w, db.value("select binData from binObj where binID=:binID", {{"binID", file["binID"]}}).toByteArray()))
+            writeFile(folder + file["binID"].toString() + ".html", *data, Existing::Replace);
 }
 
 // Makes a file object of the cards and hangs it below the item that they come from. Gives what the user has to know.
@@ -103,8 +109,8 @@ void SaveAs(KavettaM &w, QTextDocument &pDocument, const QString &pDocTitle, int
                   target = file.endsWith(ending, Qt::CaseInsensitive) ? file : file + ending;
     if (isTaken(w, target)) return;
     if (pFormat == "HTML") {
-        writeOwnedFiles(w, DBID, folder);
         QString html = pDocument.toHtml();
+        writeFilesOf(w, DBID, html, folder);
         html.replace(QRegularExpression("cid:([0-9]+)\""), "\\1.html\"");
         writeFile(target, SaveAsPrepare(html).toUtf8());
     } else {

@@ -163,7 +163,6 @@ void Export::documentsAsFiles() {
     QBuffer png;
     red.save(&png, "PNG");
     addFile(Root::Images, 5001, "Red", 503, "image/png,png,503,1", png.data());
-    db().run("update binObj set binBelongsToID=5000 where binID=5001");
     edit(5000, "Sea: 1/2",
          "<p>\u4f60 Sand font-weight:600<img src=\"cid:5001\"><a href=\"cid:50011\">elsewhere</a></p>"
          "<table width='100%'><tr><td>One<p>Two</p></td><td style='background:transparent; border:1px solid "
