@@ -82,9 +82,11 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
     if (!Mail::takeTyped(gui.txtTIMInvite)) return gui.txtTIMInvite->setFocus();
     const CalendarEvent::Method method = methodOf(gui);
     if (!isOrganizer(gui) && method == CalendarEvent::Request && !ask(w, 3351)) return;
+    const Address sender{gui.cbxTIMSender->currentText(), gui.cbxTIMSender->currentData(TypeRole).toString()};
+    if (gui.lblTIMOrganizerData->text() == "None" && !sender.address.isEmpty())  // it was made before the account
+        gui.lblTIMOrganizerData->setText(sender.address);
     SaveTIM(w);
     if (isChanged(w, gui.stabTIMCreateEdit)) return;  // it could not be saved, and the user knows why
-    const Address sender{gui.cbxTIMSender->currentText(), gui.cbxTIMSender->currentData(TypeRole).toString()};
     if (sender.address.size() < 6) return message(w, 3117);
     Database db(w.DBName);
     const auto item = readTimeItem(db, DBID, zoneOf(gui));

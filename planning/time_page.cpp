@@ -53,7 +53,7 @@ QDateTime entered(const Zone &zone, const QDateTimeEdit *field) {
 }
 void enter(QDateTimeEdit *field, const QDateTime &moment) {
     // What nobody can read shows as no date, and not as that of the item before.
-    if (!moment.isValid()) return field->setDateTime(field->minimumDateTime());
+    if (moment.date() <= field->minimumDate()) return field->setDateTime(field->minimumDateTime());
     field->setDate(moment.date());
     field->setTime(moment.time());
 }

@@ -304,9 +304,11 @@ private slots:
 
     void anOrganizerCallsTheMeetingOff() {
         start();
+        create("Launch", QDate(2024, 1, 2));  // before there is an account
         addAccount("Ann", "ann@example.org");
         restart();
-        create("Launch", QDate(2024, 1, 2));
+        click(gui().calTIMView, QDate(2024, 1, 2));
+        openFirst();
         gui().txtTIMInvite->setText("Bob, bob@example.org");
         QTest::keyClick(gui().txtTIMInvite, Qt::Key_Return);
         gui().cbxTIMStatus->setCurrentText("Declined");

@@ -100,7 +100,8 @@ private slots:
         gui().btnSaveInvoice->click();
         QCOMPARE(gui().txtCreateInvoiceDueDate->text().left(11),
                  QLocale::c().toString(today.addDays(28 + 3), "yyyy_MMM_dd"));
-        const QString issued = gui().txtInvoiceViewer->toPlainText();
+        const QString issued = gui().txtInvoiceViewer->toPlainText(),
+                      html = file.value("select invHTMLBody from Invoices").toString();
         QVERIFY2(issued.contains("New Road") && !issued.contains("19 %"), qPrintable(issued));
 
         gui().cbxSearchIn->setCurrentIndex(gui().cbxSearchIn->findData("invoices"));
@@ -131,7 +132,7 @@ private slots:
         gui().btnSaveInvoice->click();
         QVERIFY(!isChanged(w(), gui().stabInvoices));
         QCOMPARE(gui().txtInvoiceViewer->toPlainText(), issued);
-        const QString html = file.value("select invHTMLBody from Invoices").toString();
+        QCOMPARE(file.value("select invHTMLBody from Invoices").toString(), html);
         const int shown = file.value("select binID from binObj where binBelongsToID=:id", {{"id", invoice}}).toInt();
         QVERIFY2(shown && html.contains(QString("cid:%1\"").arg(shown)), qPrintable(html));
         {
