@@ -132,8 +132,3 @@ void KavettaM::on_btnEmailDelSentTo_clicked(bool) {
 void KavettaM::on_btnEmailDelSentCc_clicked(bool) {
     KVGui.cbxEmailSendCc->removeItem(KVGui.cbxEmailSendCc->currentIndex());
 }
-
-void KavettaM::on_btnEmailAttach_clicked(bool) {
-    const int mail = openObject(KVGui.stabEmailSend);
-    mail > 0 ? ImportFilesDialog(mail) : message(*this, 3002);
-}

@@ -211,8 +211,18 @@ int writeOnCopy(KavettaM &w, int DBID, const QString &name, int parent) {
     const int draft = copies.first().id;
     setOpenObject(gui.stabEmailSend, draft);
     gui.txtEmailEditor->document()->setModified(true);  // until it is stored, which can fail
-    gui.tvKavetta->goTo(gui.tvKavetta->find(draft));    // what is deleted now is the copy, not the mail
     return draft;
+}
+
+// Whatever the user writes or attaches goes into this one, and never into what he received.
+int mailToWrite(KavettaM &w) {
+    const int DBID = openObject(w.KVGui.stabEmailSend);
+    Database db(w.DBName);
+    const auto mail = readMail(db, DBID);
+    if (!mail || !mail->isReceived()) return DBID;
+    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
+    return writeOnCopy(w, DBID, nameFor(mail->moSubject),
+                       item && item->parent() ? itemId(item->parent()) : Root::Contacts);
 }
 
 }  // namespace
@@ -279,16 +289,14 @@ bool Mail::GetMailDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
 
 std::optional<Mail::Saved> Mail::SaveEmail(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
-    int DBID = openObject(gui.stabEmailSend);
-    if (DBID <= Root::New) {
+    const int shown = openObject(gui.stabEmailSend);
+    if (shown <= Root::New) {
         message(w, 3002);
         return {};
     }
+    const int DBID = mailToWrite(w);
+    if (DBID != shown) gui.tvKavetta->goTo(gui.tvKavetta->find(DBID));
     Database db(w.DBName);
-    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
-    if (const auto mail = readMail(db, DBID); mail && mail->isReceived())
-        DBID = writeOnCopy(w, DBID, nameFor(mail->moSubject),
-                           item && item->parent() ? itemId(item->parent()) : Root::Contacts);
     for (QLineEdit *people : {gui.txtEmailSendTo, gui.txtEmailSendCc}) takeTyped(people);
     const QVector<Address> people = readAddresses(w.ComboBox2List(gui.cbxEmailSendTo));
     const Written mail = written(w);
@@ -345,10 +353,11 @@ bool Mail::isForMails(int EntryType) {
 // A text is added to that of the mail, anything else is copied.
 static void attach(KavettaM &w, int DBID) {
     const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
-    QTreeWidgetItem *mail = KVTree::TreeViewNodeSearchByID(w, openObject(w.KVGui.stabEmailSend));
-    if (!item || !mail) return;
+    if (!item || openObject(w.KVGui.stabEmailSend) < 0) return;
     const int type = itemType(item);
     if (DBID <= Root::New || !Mail::isForMails(type)) return message(w, 9130);
+    QTreeWidgetItem *mail = KVTree::TreeViewNodeSearchByID(w, mailToWrite(w));
+    if (!mail) return;
     mail->setExpanded(true);
     if (type == Entry::Email) return void(Mail::GetMailDataForEdit(w, DBID, true));
     if (kindOf(type).table == "DocObj") return Doc::GetDocDataForMailEdit(w, DBID);
@@ -362,7 +371,12 @@ void KavettaM::AddAsEmailAttachment() {
     if (!item) return;
     if (itemType(item) < 500 || itemType(item) > 505) return attach(*this, itemId(item));
     showPage(*this, KVGui.stabEmailSend);
+    mailToWrite(*this);
     Edit::InsertImage(*this);
+}
+
+void KavettaM::on_btnEmailAttach_clicked(bool) {
+    openObject(KVGui.stabEmailSend) > 0 ? ImportFilesDialog(mailToWrite(*this)) : message(*this, 3002);
 }
 
 void KavettaM::on_actionAddAsEmailAttachment_triggered(bool) {

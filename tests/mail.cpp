@@ -179,6 +179,9 @@ void Mails::aReceivedMailStaysAsItCame() {
     gui().actionEdit->trigger();
     QCOMPARE(w().focusWidget(), gui().txtEmailEditor);
     gui().txtEmailEditor->insertPlainText("Soon! ");
+    const int plan = addFile(Root::Binaries, "Plan.txt", "By train", 600);
+    select(plan);
+    gui().actionAddAsEmailAttachment->trigger();
     gui().btnSaveEmail->click();
     const int draft = openObject(gui().stabEmailSend);
     QVERIFY(draft != mail);
@@ -189,6 +192,8 @@ void Mails::aReceivedMailStaysAsItCame() {
     QCOMPARE(after["moSendByID"], "ann@example.org");
     QCOMPARE(after["moDateReceived"], "2024_Mar_07_09:05");
     QCOMPARE(gui().tvKavetta->find(draft)->parent(), gui().tvKavetta->find(mail)->parent());
+    QCOMPARE(gui().tvKavetta->find(mail)->childCount(), 1);
+    QCOMPARE(gui().tvKavetta->find(draft)->childCount(), 2);
 
     select(mail);
     gui().xbtnDeleteTreeItem->click();  // with its photo
