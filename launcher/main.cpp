@@ -32,7 +32,7 @@ static int run(const StartSettings &settings, int argc, char **argv) {
     QApplication::setQuitOnLastWindowClosed(false);  // the window saves first
     const auto setStyle = [&] {
         const bool isKnown = QStyleFactory::keys().contains(settings.StyleMode, Qt::CaseInsensitive);
-        QApplication::setStyle(isKnown ? new WindowStyle(settings.StyleMode) : new WindowStyle);
+        useWindowStyle(isKnown ? new WindowStyle(settings.StyleMode) : new WindowStyle);
     };
     setStyle();
 

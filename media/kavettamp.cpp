@@ -26,7 +26,7 @@ int main(int argc, char **argv) {
     QApplication::setAttribute(Qt::AA_DontCreateNativeWidgetSiblings);
     int none = 1;  // only the program's own name: an address that a stranger chose would be taken for an option of Qt
     QApplication application(none, argv);
-    QApplication::setStyle(new WindowStyle("fusion"));
+    useWindowStyle(new WindowStyle("fusion"));
     QApplication::setApplicationName("KavettaMP");
     QApplication::setWindowIcon(QIcon(QApplication::applicationDirPath() + "/images/ui/Kavetta.png"));
 
