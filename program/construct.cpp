@@ -224,6 +224,7 @@ void connectContextMenus(KavettaM &w) {
                          [&w, pop = pop] { guard(w, [&] { (w.*pop)(); }); });
     }
     connectMenus(w);
+    listPages(w);
     gui.tvKavetta->setSelectionMode(QAbstractItemView::ExtendedSelection);
 }
 

@@ -1,21 +1,14 @@
-#include <QCursor>
-#include <QToolTip>
-
 #include "core/kinds.h"
 #include "editor/edit.h"
 #include "editor/spell_check.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/popup.h"
 #include "program/context_menus.h"
 
-static void popUp(QMenu *menu) {
-    QToolTip::hideText();
-    menu->popup(QCursor::pos());
-}
-
-void KavettaM::popPDFMenu() { popUp(KVGui.menuPDF); }
-void KavettaM::popFileMenu() { popUp(KVGui.menuFile); }
-void KavettaM::popRecentMenu() { popUp(KVGui.menuRecent); }
+void KavettaM::popPDFMenu() { popUp(KVGui.menuPDF, KVGui.btnPDFGenerate); }
+void KavettaM::popFileMenu() { popUp(KVGui.menuFile, KVGui.btnMenu); }
+void KavettaM::popRecentMenu() { popUp(KVGui.menuRecent, KVGui.btnRecent); }
 void KavettaM::popSpellCheckMenu() { popEditMenu(); }
 void KavettaM::popPackagerMenu() { popUp(KVGui.menuPackager); }
 void KavettaM::popDocViewMenu() { popUp(KVGui.menuDocView); }

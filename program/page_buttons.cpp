@@ -1,13 +1,15 @@
-#include <QCursor>
+#include <QShortcut>
 
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/popup.h"
+#include "program/context_menus.h"
 
 void KavettaM::on_btnToggleTreeviewMode_clicked(bool) { TogglePreviewMode(); }
 void KavettaM::on_btnMenu_clicked(bool) { popFileMenu(); }
 void KavettaM::on_btnRecent_clicked(bool) { popRecentMenu(); }
-void KavettaM::on_btnSpellCheck_clicked(bool) { KVGui.menuSpellCheck->popup(QCursor::pos()); }
+void KavettaM::on_btnSpellCheck_clicked(bool) { popUp(KVGui.menuSpellCheck, KVGui.btnSpellCheck); }
 void KavettaM::on_btnShowMostRecent_clicked(bool) { ShowMostRecent(); }
 void KavettaM::on_xbtnShowMostRecent_clicked(bool) { ShowMostRecent(); }
 
@@ -28,3 +30,24 @@ void KavettaM::on_actionAboutKavetta_triggered(bool) {
 }
 
 void KavettaM::on_btnTest_clicked(bool) { QTextStream(stdout) << "Test....\n"; }
+
+// The buttons take no focus, so that the words typed next still go to the page. By keys, the menu leads to the pages,
+// and into them.
+void listPages(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    QAction *const first = gui.menuView->actions().first();
+    for (QToolButton *button : gui.fraVButtonBar->findChildren<QToolButton *>()) {
+        if (!button->isCheckable() || button->isHidden()) continue;
+        auto *page = new QAction(button->icon(), button->text(), gui.menuView);
+        QObject::connect(page, &QAction::triggered, button, [&gui, button] {
+            button->click();
+            QWidget *field = gui.tabMainR->currentWidget();
+            while (field && !(field->focusPolicy() & Qt::TabFocus && field->isVisible() && field->isEnabled()))
+                field = field->nextInFocusChain();
+            field->setFocus(Qt::TabFocusReason);
+        });
+        gui.menuView->insertAction(first, page);
+    }
+    gui.menuView->insertSeparator(first);
+    new QShortcut(Qt::Key_F10, &w, SLOT(popFileMenu()));
+}

@@ -1,10 +1,8 @@
 // The context menu of the tree: its fixed entries, and below them what can be done with the kind of the current item
-#include <QCursor>
-#include <QToolTip>
-
 #include "core/kinds.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/layout/objecttree.h"
+#include "mainwindow/popup.h"
 
 namespace {
 
@@ -53,7 +51,6 @@ const struct {
 
 void KavettaM::popTreeViewMenu() {
     winPreview.hide();
-    QToolTip::hideText();
     const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
     if (!item || KVGui.tvKavetta->selectedItems().size() > 1) return;
     const int type = itemType(item);
@@ -71,5 +68,5 @@ void KavettaM::popTreeViewMenu() {
             menu.addAction(KVGui.*action);
         }
     }
-    menu.popup(QCursor::pos());
+    popUp(&menu);
 }

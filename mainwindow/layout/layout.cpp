@@ -35,6 +35,8 @@ void Ui_Kavetta::setupUi(QMainWindow *window) {
 
     // The buttons at the side take the place of the right pane's tabs.
     tabMainR->tabBar()->hide();
+    tabMainR->setFocusProxy(nullptr);  // the Tab key would end in what nobody sees
+    tabMainR->setFocusPolicy(Qt::NoFocus);
     const QList<QToolButton *> pageButtons{btnShowTabContacts,   btnShowTabEmail, btnShowTabDocs, btnShowTabImages,
                                            btnShowTabMultiMedia, btnShowTabWeb,   btnShowTabTIM,  btnShowTabPackager,
                                            btnShowTabInvoices,   btnShowTabSetup};

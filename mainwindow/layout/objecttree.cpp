@@ -159,6 +159,11 @@ QModelIndex ObjectTree::moveCursor(CursorAction action, Qt::KeyboardModifiers mo
     return next;
 }
 
+QVariant ObjectTree::inputMethodQuery(Qt::InputMethodQuery query) const {
+    return query == Qt::ImCursorRectangle && currentItem() ? visualItemRect(currentItem())
+                                                           : QTreeWidget::inputMethodQuery(query);
+}
+
 void ObjectTree::startDrag(Qt::DropActions supportedActions) {
     QModelIndexList dragged;
     for (const QModelIndex &index : selectedIndexes())

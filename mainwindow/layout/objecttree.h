@@ -57,6 +57,8 @@ public:
         const int current, chosen;
     };
 
+    QVariant inputMethodQuery(Qt::InputMethodQuery query) const override;  // menus that a key opens ask where
+
 protected:
     QModelIndex moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) override;
     void mousePressEvent(QMouseEvent *event) override;
