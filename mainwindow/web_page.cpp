@@ -32,12 +32,19 @@ static const QNetworkCookieJar &knownCookies() {
     return cookies;
 }
 
+// With its scheme: what was entered over https goes nowhere in the clear.
+static QString siteOf(const QUrl &address) {
+    return address.adjusted(QUrl::RemoveUserInfo | QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment)
+        .toString();
+}
+
 WebPage::WebPage(QWebEngineView *view) : QWebEnginePage(view), view(view) {
     view->installEventFilter(this);
     knownCookies();  // from the first page on
     connect(this, &QWebEnginePage::loadFinished, this, [this](bool arrived) {
         if (!arrived) return;
-        silenced = silenced && goesTo.isEmpty();  // still when it went there by itself
+        isDead = false;
+        if (std::exchange(leaves, false)) silenced = false;
         goesTo.clear();
     });
     connect(this, &QWebEnginePage::loadStarted, this, [this] { isDead = false; });
@@ -45,7 +52,8 @@ WebPage::WebPage(QWebEngineView *view) : QWebEnginePage(view), view(view) {
         isDead = true;
         // Where the user goes at this moment is lost with the process, and not known yet.
         QTimer::singleShot(300, this, [this] {
-            if (!goesTo.isEmpty()) return load(goesTo);
+            opensByItself = !goesTo.isEmpty();
+            if (opensByItself) return load(goesTo);
             if (isDead) close();
         });
     });
@@ -80,7 +88,9 @@ bool WebPage::mayStoreFile() { return !std::exchange(goesTo, {}).isEmpty() || ta
 
 bool WebPage::acceptNavigationRequest(const QUrl &address, NavigationType type, bool isMainFrame) {
     const bool isCommand = type == NavigationTypeTyped && !std::exchange(opensByItself, false);
-    if (isMainFrame && (isCommand || takePress())) goesTo = address;
+    if (!isMainFrame || (!isCommand && !takePress())) return true;
+    goesTo = address;
+    leaves = isCommand || siteOf(address) != siteOf(url());
     return true;
 }
 
@@ -109,6 +119,13 @@ private:
             opener->load(address);
         });
         return false;
+    }
+    void javaScriptAlert(const QUrl &site, const QString &text) override { opener->javaScriptAlert(site, text); }
+    bool javaScriptConfirm(const QUrl &site, const QString &text) override {
+        return opener->javaScriptConfirm(site, text);
+    }
+    bool javaScriptPrompt(const QUrl &site, const QString &text, const QString &proposal, QString *answer) override {
+        return opener->javaScriptPrompt(site, text, proposal, answer);
     }
 
     WebPage *const opener;
@@ -150,7 +167,10 @@ std::optional<QStringList> WebPage::ask(const QUrl &site, const QString &text, K
     if (silenced) {
         // One that asks without end gets nowhere, not even to the user's next address.
         if (!sinceSilenced.isValid() || sinceSilenced.hasExpired(1000)) notShown = 0, sinceSilenced.start();
-        if (++notShown == 100) endProcess(renderProcessPid());
+        if (++notShown == 100) {
+            if (!leaves) goesTo.clear();
+            endProcess(renderProcessPid());
+        }
         return {};
     }
     QDialog box(view);
@@ -178,6 +198,7 @@ std::optional<QStringList> WebPage::ask(const QUrl &site, const QString &text, K
 
     const bool accepted = box.exec() == QDialog::Accepted;
     silenced = quiet->isChecked();
+    if (silenced && siteOf(site) == siteOf(goesTo)) leaves = false;  // it comes from where the user goes
     lastBox.start();
     if (!accepted) return {};
     QStringList entered;
@@ -200,12 +221,6 @@ bool WebPage::javaScriptPrompt(const QUrl &site, const QString &text, const QStr
     return entered.has_value();
 }
 
-// With its scheme: what was entered over https goes nowhere in the clear.
-static QString siteOf(const QUrl &address) {
-    return address.adjusted(QUrl::RemoveUserInfo | QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment)
-        .toString();
-}
-
 static QHash<QString, QString> logins;  // by site, as long as the program runs
 
 QString WebPage::loginOf(const QUrl &address) { return logins.value(siteOf(address)); }
@@ -218,7 +233,8 @@ QByteArray WebPage::cookiesFor(const QUrl &address) {
 }
 
 void WebPage::logIn(const QUrl &site, const QString &text, QAuthenticator *login) {
-    if (!goesTo.isEmpty()) silenced = false;  // it was the page before that said too much
+    // It was the page before that said too much.
+    if (leaves && siteOf(site) == siteOf(goesTo)) silenced = leaves = false;
     const auto entered = ask(site, text, Question, {{GetMsgText(3505), login->user()}, {GetMsgText(3506), "", true}});
     if (!entered) return void(*login = {});  // the page then tells that it wants one
     login->setUser(entered->first());

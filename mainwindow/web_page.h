@@ -6,7 +6,11 @@
 
 class QWebEngineView;
 
-inline bool isWebAddress(const QUrl &address) { return address.scheme() == "http" || address.scheme() == "https"; }
+// Also of what a page itself has made: "blob:https://..."
+inline bool isWebAddress(const QUrl &address) {
+    const QString scheme = address.scheme() == "blob" ? QUrl(address.path()).scheme() : address.scheme();
+    return scheme == "http" || scheme == "https";
+}
 
 // What one of the four web views shows. The web is full of strangers, so a page neither holds the window with its boxes
 // nor stores files that nobody asked for.
@@ -54,7 +58,8 @@ private:
     QElapsedTimer pressed;       // the last press that nothing came of yet
     QUrl goesTo;                 // the user does, and what lies there may be a file; empty once a page has arrived
     bool isDead = false;         // its process has ended, and nothing was loaded since
-    bool opensByItself = false;  // a window that only a script asked for
+    bool opensByItself = false;  // what is loaded next is no command of the user's
+    bool leaves = false;         // the user goes to another site, or said himself where
     QElapsedTimer lastBox;
     bool silenced = false;
     QElapsedTimer sinceSilenced;  // the time in which these boxes were not shown

@@ -74,6 +74,8 @@ void Hostile::comesIn_data() {
         row(way, "chrome://quit", "refused");
         row(way, "view-source:file:///etc/hostname", "refused");
     }
+    row("link of a web page", "blob:http://localhost:1/7", "a web page");
+    row("link of a web page", "blob:file:///7", "refused");
     row("bookmark", file, "a web page after a question");
     row("station's page", file, "a web page after a question");
     row("link in a document", file, "a question");

@@ -20,6 +20,7 @@ private slots:
     void aLargeFileArrivesWhileTheUserWrites();
     void everyClickGetsOneFile_data();
     void everyClickGetsOneFile();
+    void boxesWithoutEndAreSilenced_data();
     void boxesWithoutEndAreSilenced();
     void aSiteMayWantALogin();
     void whoHasLoggedInGetsHisFiles();
@@ -194,7 +195,6 @@ void Web::everyClickGetsOneFile_data() {
     QTest::newRow("a link to a file") << link.arg("");
     QTest::newRow("a link for downloads") << link.arg("download");
     QTest::newRow("a link in a new window") << link.arg("target=_blank");
-    const QString greedy = "<script>setInterval(() => %1, 200)</script>";
     const QString form =
         "<form action=form/part.bin method=post %1><button style='position:fixed; left:0; top:0; width:100%; "
         "height:100%'>part</button></form>";
@@ -204,6 +204,7 @@ void Web::everyClickGetsOneFile_data() {
         "<script>link.href = URL.createObjectURL(new Blob([new Uint8Array(1234)], {type: 'application/pdf'}))</script>";
     QTest::newRow("what the page has made") << link.arg("download=part.bin") + made;
     QTest::newRow("what it has made for a new window") << link.arg("target=_blank") + made;
+    const QString greedy = "<script>setInterval(() => %1, 200)</script>";
     QTest::newRow("a page that goes to files") << "<p>Hello</p>" + greedy.arg("location = 'part.bin?' + Math.random()");
     QTest::newRow("a page that clicks") << link.arg("download") + greedy.arg("link.click()");
 }
@@ -228,9 +229,18 @@ void Web::everyClickGetsOneFile() {
     }
 }
 
+void Web::boxesWithoutEndAreSilenced_data() {
+    QTest::addColumn<QString>("script");
+    QTest::newRow("alarms") << "setTimeout(() => { while (1) { alert('Alarm!'); confirm('Alarm?') } }, 100)";
+    QTest::newRow("alarms at once")
+        << "for (let i = 0; i < 50; ++i) alert('Alarm!'); setInterval(() => alert('More'), 50)";
+    QTest::newRow("logins") << "setInterval(() => fetch('closed/index.html?' + Math.random()), 100)";
+}
+
 void Web::boxesWithoutEndAreSilenced() {
+    QFETCH(QString, script);
     write("calm.html", "<title>Calm</title>");
-    write("alarm.html", "<script>setTimeout(() => { while (1) { alert('Alarm!'); confirm('Alarm?') } }, 100)</script>");
+    write("alarm.html", "<script>" + script.toUtf8() + "</script>");
     goOnline();
     int count = 0;
     const Boxes boxes([&](QDialog *box) {
@@ -240,6 +250,7 @@ void Web::boxesWithoutEndAreSilenced() {
     });
     load("alarm.html");
     QTRY_COMPARE_WITH_TIMEOUT(count, 2, 15000);
+    QTest::qWait(1000);
     load("calm.html");  // of the same site, so it is the same process that has to answer
     QTRY_COMPARE_WITH_TIMEOUT(gui().wkit1->title(), QString("Calm"), 15000);
     QCOMPARE(count, 2);
@@ -330,6 +341,7 @@ void Web::failuresLeaveNothingBehind_data() {
 void Web::failuresLeaveNothingBehind() {
     QFETCH(QString, address);
     QFETCH(QString, stored);
+    QFETCH(bool, fromPage);
     write("Big plan (new).pdf", QByteArray(3 << 20, 'x'));
     goOnline();
     const auto count = [&] { return db().value("select count(*) from binObj").toInt(); };
@@ -343,7 +355,6 @@ void Web::failuresLeaveNothingBehind() {
     }
     QTRY_VERIFY(!w().DownloadInProgress && !gui().pbarKavetta->isVisible());
     QVERIFY(QDir(w().WatchDir).entryList({"_tmpKV_Down*"}).isEmpty());
-    QFETCH(bool, fromPage);
     QCOMPARE(count(), before + !stored.isEmpty());
     if (!stored.isEmpty()) QCOMPARE(gui().tvKavetta->currentItem()->text(0), stored);
     QVERIFY(w().close());
