@@ -93,9 +93,15 @@ QVector<Address> mailboxesOf(GMimeObject *mail, const QString &name) {
 
 // The headers of some mails end without an empty line, or there are none at all: GMime would drop what follows.
 QByteArray withHeaderEnd(QByteArray mail) {
-    static const QRegularExpression field("^(From |>From |[!-9;-~]+[ \\t]*:|[ \\t])");
+    static const QRegularExpression field("^([!-9;-~]+[ \\t]*:|[ \\t])");
     int start = 0;
     while (start < mail.size() && isspace(uchar(mail[start]))) ++start;
+    // In front of them may stand what separates the mails of a file.
+    while (mail.mid(start, 5) == "From " || mail.mid(start, 6) == ">From ") {
+        const int end = mail.indexOf('\n', start);
+        if (end < 0) break;
+        start = end + 1;
+    }
     mail.remove(0, start);
     for (int line = 0; line < mail.size();) {
         const int end = mail.indexOf('\n', line);

@@ -21,24 +21,34 @@ static QSet<QString> openIn(const QString &path) {
 ReadingNotes::ReadingNotes(const QString &DBName)
     : suspects(openIn(besideDatabase(DBName, "Taskrecv.mails"))), file(besideDatabase(DBName, "Taskrecv.mails")) {
     file.open(QFile::WriteOnly | QFile::Unbuffered);
-    for (const QString &key : suspects) note('+', key);
+    for (const QString &key : suspects) {
+        note('+', key);
+        open[key].invalidate();
+    }
+    watcher = std::jthread([this](std::stop_token end) { watch(end); });
 }
 
 ReadingNotes::~ReadingNotes() {
     QThreadPool::globalInstance()->waitForDone();
+    watcher = {};
     if (open.isEmpty()) file.remove();
 }
 
 void ReadingNotes::note(char sign, const QString &key) {
-    const QMutexLocker lock(&writing);
-    sign == '+' ? void(open << key) : void(open.remove(key));
+    const QMutexLocker lock(&mutex);
+    sign == '+' ? open[key].start() : void(open.remove(key));
     file.write(sign + key.toUtf8() + '\n');
 }
 
-void ReadingNotes::endProgramLater(std::stop_token workIsDone) {
-    std::mutex mutex;
-    std::unique_lock lock(mutex);
-    std::condition_variable_any later;
-    later.wait_for(lock, workIsDone, std::chrono::minutes(2), [] { return false; });
-    if (!workIsDone.stop_requested()) std::_Exit(1);
+void ReadingNotes::watch(std::stop_token end) {
+    const int longest = 2 * 60'000;
+    std::mutex pause;
+    std::unique_lock lock(pause);
+    std::condition_variable_any second;
+    while (!end.stop_requested()) {
+        second.wait_for(lock, end, std::chrono::seconds(1), [] { return false; });
+        const QMutexLocker reading(&mutex);
+        for (const QElapsedTimer &work : qAsConst(open))
+            if (work.isValid() && work.hasExpired(longest)) std::_Exit(1);
+    }
 }

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <QElapsedTimer>
 #include <QFile>
+#include <QHash>
 #include <QMutex>
 #include <QScopeGuard>
 #include <QSet>
@@ -22,15 +24,15 @@ public:
     auto during(const QString &key, Work work) {
         note('+', key);
         const auto noted = qScopeGuard([&] { note('-', key); });
-        const std::jthread limit(endProgramLater);
         return work();
     }
 
 private:
     void note(char sign, const QString &key);
-    static void endProgramLater(std::stop_token workIsDone);
+    void watch(std::stop_token end);
 
     QFile file;
-    QMutex writing;
-    QSet<QString> open;
+    QMutex mutex;
+    QHash<QString, QElapsedTimer> open;  // the work that goes on, and since when; suspects have no time
+    std::jthread watcher;
 };

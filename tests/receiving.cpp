@@ -21,6 +21,7 @@ private slots:
     void oneBadMail();
     void aMailThatEndsItsReader_data() { protocols(); }
     void aMailThatEndsItsReader();
+    void tellsWhyAPageIsEmpty();
     void whatCantBeStoredStaysOnTheServer_data();
     void whatCantBeStoredStaysOnTheServer();
     void carelessServer();
@@ -348,6 +349,13 @@ void Receiving::aMailThatEndsItsReader() {
                 .isValid());
     QCOMPARE(provider.mails("anna").size(), pop3.isEmpty() ? 3 : 0);
     QCOMPARE(QDir(folder.path()).entryList({".*mails"}, QDir::Files | QDir::Hidden), QStringList());
+}
+
+void Receiving::tellsWhyAPageIsEmpty() {
+    provider.deliver("anna", "From: a@x.org\nContent-Type: application/pkcs7-mime; name=smime.p7m\n\nx");
+    QCOMPARE(receive().last(), success);
+    const QString words = Database(file).value("select moTextBody from MailObj").toString();
+    QVERIFY2(words.startsWith("This email is signed or encrypted"), qPrintable(words));
 }
 
 void Receiving::whatCantBeStoredStaysOnTheServer_data() {
