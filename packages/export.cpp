@@ -82,6 +82,21 @@ QString storeCards(KavettaM &w, int DBID, const QString &name) {
     return hasSecrets ? "<br><br>" + GetMsgHTML(3556) : QString();
 }
 
+// What is encrypted leaves so, and opens in no other program. Packages are meant to.
+void tellExported(KavettaM &w, const QVector<Object> &objects) {
+    Database db(w.DBName);
+    QStringList closed;
+    for (const Object &object : objects) {
+        const Kind &kind = kindOf(object.type);
+        if (kind.data.isEmpty() || object.type == Entry::Package) continue;
+        const QString sql =
+            QString("select substr(%1, 1, 200) from %2 where %3=:id").arg(kind.data, kind.table, kind.key);
+        if (Encrypt::isEncrypted(db.value(sql, {{"id", object.id}}).toByteArray()))
+            closed << object.name.toHtmlEscaped();
+    }
+    messageHtml(w, GetMsgHTML(3028) + (closed.isEmpty() ? "" : "<br><br>" + GetMsgHTML(4101) + firstLines(closed)));
+}
+
 void saveAll(KavettaM &w, const QVector<Object> &objects) {
     const QString folder = askFolder(w, GetMsgText(2998));
     if (folder.isEmpty()) return;
@@ -94,7 +109,7 @@ void saveAll(KavettaM &w, const QVector<Object> &objects) {
         SaveBinDataAs(w, folder, objects[i].id, objects[i].type, objects[i].name);
         progress->setValue(i);
     }
-    message(w, 3028);
+    tellExported(w, objects);
 }
 
 }  // namespace
@@ -186,7 +201,7 @@ bool SaveBinDataAs(KavettaM &w, const QString &DirName, int DBID, int tvType, co
     if (isTaken(w, target)) return false;
     writeFile(target, file["data"].toByteArray());
     w.LastUsedSaveAsDir = folder;
-    message(w, 3028);
+    tellExported(w, {{DBID, 0, tvType, DisplayName}});
     return true;
 }
 

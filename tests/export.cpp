@@ -6,6 +6,7 @@
 
 #include "core/kinds.h"
 #include "core/names.h"
+#include "core/secrets.h"
 #include "mainwindow/messages.h"
 #include "tests/window.h"
 #include "tree/objects.h"
@@ -207,6 +208,7 @@ void Export::storedFiles() {
     addFile(5000, 5004, "photo.heic", 900, "unknown/binary,bin,900,0", "4");
     addFile(5000, 5005, "Trip", 13, "kavetta/package,_kvpackage,13,0", "5");
     addFile(5000, 5008, ".xsessionrc", 604, "text/plain,txt,604,0", "8");
+    addFile(5000, 5009, "diary.txt", 604, "text/plain,txt,604,0", Encrypt::mark + "9");
     addFile(5000, 5006, QString(300, 0x00e9), 900, "unknown/binary,bin,900,0", "6");
     db().run("insert into TrackObj (toID, toFormat, toData) values (5007, 'audio/x-flac,flac,406,1', '7')");
     AddItemToTree(w(), gui().tvKavetta->find(5000), 5007, "Song", 406);
@@ -215,8 +217,9 @@ void Export::storedFiles() {
     {
         DialogAnswers answers({"ok", folder.path(), "ok"});
         gui().actionExport->trigger();
+        QVERIFY(answers.said.last().endsWith("only Kavetta can open them:\ndiary.txt"));
     }
-    QCOMPARE(files().size(), 8);
+    QCOMPARE(files().size(), 9);
     for (const char *file : {"1budget.xls", "2letter.docx", "3_notes.txt", "4photo.heic", "5Trip._kvpackage",
                              "7Song.flac", "8xsessionrc.txt"})
         QCOMPARE(contents(file + 1), QByteArray(file, 1));
@@ -224,7 +227,7 @@ void Export::storedFiles() {
     {
         DialogAnswers answers({"ok", folder.path(), "ok"});  // again: nothing is left out for its name
         gui().actionExport->trigger();
-        QCOMPARE(files().size(), 16);
+        QCOMPARE(files().size(), 18);
         QCOMPARE(contents("letter 2.docx"), "2");
     }
 
