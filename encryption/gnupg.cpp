@@ -113,8 +113,8 @@ void GnuPG::encryptFile(const QString &source, const QString &target, const QStr
 
 std::optional<GnuPG::Opened> GnuPG::decrypt(const QByteArray &message, const QStringList &passwords,
                                             const QString &target) {
-    // What a few letters unfold to must not fill the memory or the disk.
-    const QStringList command = {"-d", "--max-output", "1000000000"};
+    // What a few letters unfold to must not fill the memory or the disk. Only short texts are compressed.
+    const QStringList command = {"-d", "--max-output", QString::number(10'000'000 + 2 * qint64(message.size()))};
     for (const QString &password : passwords) {
         if (!mayFit(password, message)) continue;
         const Result result = run(command, password, message, target);
