@@ -42,7 +42,7 @@ void LineClient::encrypt() {
 
 void LineClient::beginAnswer() {
     sinceAsked.start();
-    answered = lines = 0;
+    answered = lines = announced = 0;
 }
 
 void LineClient::write(const QByteArray &data) {
@@ -77,6 +77,7 @@ QByteArray LineClient::readLine(int limit) {
 
 QByteArray LineClient::read(int count) {
     if (count > mostOfAnswer - answered) lost(server + " sends more than a mail can hold.");
+    announce(count);
     QByteArray data;
     while (data.size() < count) {
         if (used == received.size()) receive();
@@ -91,7 +92,7 @@ QByteArray LineClient::read(int count) {
 void LineClient::receive() {
     received.remove(0, used);
     used = 0;
-    const qint64 silence = 1000 * seconds, left = 5 * silence + answered - sinceAsked.elapsed();
+    const qint64 silence = 1000 * seconds, left = 5 * silence + qMin(answered, announced) - sinceAsked.elapsed();
     const int longest = int(qBound(qint64(0), left, silence));
     // A server that closes the connection may have said something before.
     if (!socket.bytesAvailable() && !socket.waitForReadyRead(longest) && !socket.bytesAvailable()) {

@@ -8,9 +8,9 @@
 // A connection to a mail server that is spoken to in lines: what SMTP, IMAP and POP3 have in common.
 //
 // Every wait ends: a server that is silent for `seconds` counts as lost, and so does one whose whole answer takes five
-// times that without bringing at least 1 KB a second, or brings more than anybody could mean to say. A lost connection
-// is closed and thrown as a Failure; its sentence begins with what matters, since status texts show the first words
-// only. The server's certificate and name are always checked.
+// times that, unless it brings the mail that it has announced with at least 1 KB a second, or brings more than anybody
+// could mean to say. A lost connection is closed and thrown as a Failure; its sentence begins with what matters, since
+// status texts show the first words only. The server's certificate and name are always checked.
 class LineClient {
 public:
     enum Security { Plain, Tls };
@@ -23,8 +23,9 @@ public:
 
     void write(const QByteArray &data);  // what comes afterwards is the answer to it
     void writeLine(const QByteArray &line) { write(line + "\r\n"); }
-    QByteArray readLine(int limit = 64 * 1024);  // without its end; a longer one ends the connection
-    QByteArray read(int count);
+    QByteArray readLine(int limit = 64 * 1024);       // without its end; a longer one ends the connection
+    QByteArray read(int count);                       // of a mail, for instance, which takes its time
+    void announce(int count) { announced += count; }  // the same for lines that follow
 
     // What was received makes no sense: ends the connection too.
     [[noreturn]] void lost(const QString &reason);
@@ -44,6 +45,7 @@ private:
     int used = 0;  // that much of it has been read
     QElapsedTimer sinceAsked;
     qint64 answered = 0, lines = 0;  // bytes and lines of the answer that goes on
+    qint64 announced = 0;            // bytes of it
 };
 
 // For a login: some servers lock an account after a few empty passwords.

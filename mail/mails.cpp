@@ -4,6 +4,7 @@
 #include <QSqlQuery>
 
 #include "core/database.h"
+#include "core/schema.h"
 
 std::optional<MailRecord> readMail(Database &db, int DBID) {
     const Row row = db.row(
@@ -19,6 +20,21 @@ std::optional<MailRecord> readMail(Database &db, int DBID) {
 
 void setReadStatus(Database &db, int DBID, const QString &status) {
     db.run("update MailObj set moRStatus=:RStatus where moID=:DBID", {{"RStatus", status}, {"DBID", DBID}});
+}
+
+static const QString handedOver = "handed over";
+
+bool mayHaveArrived(Database &db, int DBID) {
+    if (!db.hasTable("MsgIDs")) return false;
+    return db
+        .value("select 1 from MsgIDs where kvMsgID = :name and MessgeID = :id", {{"name", handedOver}, {"id", DBID}})
+        .isValid();
+}
+
+void setMayHaveArrived(Database &db, int DBID, bool may) {
+    createTable(db, "MsgIDs");
+    db.run("delete from MsgIDs where kvMsgID = :name and MessgeID = :id", {{"name", handedOver}, {"id", DBID}});
+    if (may) db.insert("MsgIDs", {{"kvMsgID", handedOver}, {"MessgeID", DBID}});
 }
 
 static QVector<ListedMail> listed(Database &db, const MailList &list, const QString &columns, const QString &table,

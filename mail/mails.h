@@ -22,6 +22,10 @@ struct MailRecord {
 std::optional<MailRecord> readMail(Database &db, int DBID);
 void setReadStatus(Database &db, int DBID, const QString &status);  // "U" unread, "R" read
 
+// Whether it was handed over to the server, though nobody has said what became of it
+bool mayHaveArrived(Database &db, int DBID);
+void setMayHaveArrived(Database &db, int DBID, bool may);
+
 // One line of the inbox or the outbox
 struct ListedMail {
     int DBID;

@@ -55,6 +55,7 @@ QByteArray Pop3Client::header(int number) {
 Pop3Client::Mail Pop3Client::read(const QByteArray &command, int size) {
     const int lineLimit = 32768 - 2;
     run(command);
+    connection.announce(qMin(size, LineClient::mostOfAnswer));
     Mail mail;
     qint64 received = 0;
     bool mayBeOver = false, asked = false;

@@ -12,6 +12,7 @@
 #include "mail/contact_page.h"
 #include "mail/contacts.h"
 #include "mail/mail_pages.h"
+#include "mail/mails.h"
 #include "mail/received_items.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/long_work.h"
@@ -45,6 +46,9 @@ void setStatus(KavettaM &w, const QString &column, const QString &text) {
     Database(w.DBName).run("update msgStatus set " + column + "=:text", {{"text", text}});
 }
 
+const QString stoppedWhileSending =
+    "ERROR!!: The mail program stopped while it was sending. Ask whether the email came before you send it again.";
+
 // How far a run is; nothing while another program has the database locked. A run ends with its program: one that died
 // without a word has failed, and so has one whose database is gone with its drive.
 QString statusOf(const KavettaM &w, const QString &column, qint64 process) {
@@ -61,9 +65,7 @@ QString statusOf(const KavettaM &w, const QString &column, qint64 process) {
         return runs ? QString() : "ERROR!!: " + QString::fromUtf8(failure.what());
     }
     if (runs || hasEnded(text)) return text;
-    if (text.startsWith("Sending"))
-        return "ERROR!!: The mail program stopped while it was sending. Ask whether the email came before you send it "
-               "again.";
+    if (text.startsWith("Sending")) return stoppedWhileSending;
     return "ERROR!!: The mail program stopped unexpectedly. Please try again.";
 }
 
@@ -140,6 +142,7 @@ void Mail::SendMail(KavettaM &w, int DBID) {
     if (!account) return message(w, 3003);
     if (!isOnline(w, account->smtp)) return message(w, 3093);
     if (w.SendMailStatTimer.isActive()) return message(w, 3094);
+    if (mayHaveArrived(db, DBID) && !ask(w, 4100)) return;
     if (!askPassword(w, *account, account->smtp)) return;
 
     Encrypt::EncryptForOthers(w, DBID);
@@ -190,6 +193,7 @@ void KavettaM::SendMailStatus() {
     showProgress(bar, 0, 100, failed ? 50 : 100);
     Database db(DBName);
     setMailOnItsWay(db, 0);
+    if (status == stoppedWhileSending) setMayHaveArrived(db, RepositionID, true);
     if (failed) return;
     RepositionSentEmail(RepositionID);
     if (openObject(KVGui.stabEmailSend) == RepositionID) KVGui.btnSendEmail->setText("Resend");

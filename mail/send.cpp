@@ -4,6 +4,7 @@
 #include "core/names.h"
 #include "mail/accounts.h"
 #include "mail/imap.h"
+#include "mail/mails.h"
 #include "mail/outgoing.h"
 #include "mail/smtp.h"
 
@@ -66,7 +67,11 @@ QString send(Database &db, int moID, const QString &started) {
     const auto said = [](const QString &what) { return what.left(64).remove("{u'").remove('\''); };
     QStringList refused;
     try {
+        setMayHaveArrived(db, moID, false);
         refused = overSmtp(*account, mail);
+    } catch (const SmtpClient::Unanswered &) {
+        setMayHaveArrived(db, moID, true);
+        return "ERROR!!: The connection ended just when the email was handed over. It may have arrived.";
     } catch (const std::exception &failure) {
         return "ERROR!!: on connection or recipient " + said(failure.what());
     }

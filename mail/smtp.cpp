@@ -95,7 +95,11 @@ QStringList SmtpClient::send(const QString &sender, const QStringList &recipient
     connection.write(data);
     // Giving up too early here sends mails twice: some servers look into the mail before they answer.
     const int usual = std::exchange(connection.seconds, qMax(120, connection.seconds));
-    reply = ask(".");
+    try {
+        reply = ask(".");
+    } catch (const Failure &failure) {
+        throw Unanswered(QString::fromUtf8(failure.what()));
+    }
     connection.seconds = usual;
     expect(2, reply, "The mail server refused the mail");
     return refused;

@@ -9,6 +9,11 @@ struct Account;
 // An SMTP server. Whatever it refuses is thrown as a Failure.
 class SmtpClient {
 public:
+    // The connection ended when the mail was handed over, so it may have arrived.
+    struct Unanswered : Failure {
+        using Failure::Failure;
+    };
+
     SmtpClient(const QString &host, int port, LineClient::Security security, int seconds = 15);
 
     void ehlo(const QString &name = QString());      // by default the name of this computer

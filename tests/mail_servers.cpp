@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "mail/imap.h"
+#include "mail/pop3.h"
 #include "mail/smtp.h"
 #include "tests/mail_provider.h"
 
@@ -126,6 +127,10 @@ void MailServers::survivesBrokenServers_data() {
     QTest::newRow("endless lines") << QByteArray("220-and\r\n").repeated(10000) << true << "no SMTP";
     QTest::newRow("half a line") << QByteArray("220 He") << true << "did not answer";
     QTest::newRow("a line now and then") << QByteArray("220 a\r\n250-b\r\n") << true << "too slowly";
+    QTest::newRow("a list without an end") << QByteArray("+OK\r\n+OK\r\n1 a\r\n") << true << "too slowly";
+    QTest::newRow("gone with the mail")
+        << QByteArray("220 a\r\n250-b\r\n250 AUTH PLAIN\r\n235 c\r\n250 d\r\n250 e\r\n354 f\r\n") << false
+        << "may have arrived";
     QTest::newRow("no login") << QByteArray("220 a\r\n250 b\r\n") << true << "no login";
     QTest::newRow("tells the password") << QByteArray(
                                                "220 a\r\n250-b\r\n250 AUTH PLAIN\r\n535 no: AGFubgBzZWNyZXQ=\r\n")
@@ -149,17 +154,29 @@ void MailServers::survivesBrokenServers() {
         if (!peer) return;
         peer->write(says);
         while (peer->bytesToWrite() && peer->waitForBytesWritten(2000)) continue;
+        // Until the mail is there
+        for (QByteArray heard; !stays && !heard.contains("\r\n.\r\n") && peer->waitForReadyRead(500);)
+            heard += peer->readAll();
         const QByteArray last = says.mid(says.lastIndexOf('\n', -2) + 1);
         while (stays && !over) {
-            if (last.startsWith("250-") && peer->write(last)) peer->waitForBytesWritten(20);
+            const QByteArray more = last.startsWith("250-") ? last : last.startsWith("1 ") ? last.repeated(100) : "";
+            if (!more.isEmpty() && peer->write(more)) peer->waitForBytesWritten(20);
             QThread::msleep(100);
         }
         peer->disconnectFromHost();
     });
     QElapsedTimer time;
     time.start();
-    const QString failure =
-        failureOf([&] { SmtpClient("127.0.0.1", port, LineClient::Plain, 1).login("ann", "secret"); });
+    const QString failure = failureOf([&] {
+        if (says.startsWith("+OK")) Pop3Client("127.0.0.1", port, LineClient::Plain, 1).uniqueNames();
+        SmtpClient smtp("127.0.0.1", port, LineClient::Plain, 1);
+        smtp.login("ann", "secret");
+        try {
+            smtp.send("ann@x.org", {"bob@x.org"}, "Words");
+        } catch (const SmtpClient::Unanswered &) {
+            throw Failure("may have arrived");
+        }
+    });
     over = true;
     broken.join();
     QVERIFY2(failure.contains(sentence), qPrintable(failure));

@@ -1,6 +1,7 @@
 #include "core/kinds.h"
 #include "mail/account_page.h"
 #include "mail/accounts.h"
+#include "mail/mails.h"
 #include "mail/mime.h"
 #include "tests/mail_provider.h"
 #include "tests/window.h"
@@ -66,6 +67,15 @@ void WorkingDay::everythingGoesWhereItBelongs() {
     sendAndNote("After the report");
     writeTo("ben@example.org", "Plan");
     attach("plan.txt", "StepsForJune");
+    {
+        Database file = db();
+        const int plan = openObject(gui().stabEmailSend);
+        setMayHaveArrived(file, plan, true);
+        DialogAnswers answers({"no"});
+        gui().btnSendEmail->click();
+        QVERIFY(answers.said.value(0).contains("may have arrived") && !w().SendMailStatTimer.isActive());
+        setMayHaveArrived(file, plan, false);
+    }
     sendAndNote("After the plan");
 
     MimePart voice = multipart("mixed");
