@@ -192,10 +192,9 @@ void createTable(Database &db, const QString &table) {
 }
 
 void createIndexes(Database &db) {
-    for (const auto &[name, table, column] : indexes) {
-        createTable(db, table);
+    for (const Kind &kind : allKinds()) createTable(db, kind.table);  // but without a tree it is no database
+    for (const auto &[name, table, column] : indexes)
         db.run(QString("create index if not exists %1 on %2 (%3)").arg(name, table, column));
-    }
 }
 
 void dropIndexes(Database &db) {
