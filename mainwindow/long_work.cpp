@@ -22,11 +22,10 @@ struct StaysOpen : QObject {
 LongWork::LongWork(KavettaM &w) : w(w), staysOpen(new StaysOpen(&w)) {
     w.installEventFilter(staysOpen);
     QApplication::setOverrideCursor(Qt::WaitCursor);
-    w.KVGui.pbarKavetta->setRange(0, 1000);
 }
 
 LongWork::~LongWork() {
-    w.KVGui.pbarKavetta->hide();
+    if (isShown) w.KVGui.pbarKavetta->hide();
     QApplication::restoreOverrideCursor();
     delete staysOpen;
 }
@@ -37,6 +36,8 @@ static void processEvents() {
 }
 
 void LongWork::show(double part) {
+    isShown = true;
+    w.KVGui.pbarKavetta->setRange(0, 1000);
     w.KVGui.pbarKavetta->setValue(int(1000 * part));
     w.KVGui.pbarKavetta->show();
     processEvents();

@@ -19,4 +19,5 @@ public:
 private:
     KavettaM &w;
     class QObject *const staysOpen;
+    bool isShown = false;
 };

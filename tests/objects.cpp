@@ -174,6 +174,7 @@ void Objects::asksBeforeUnsavedTextGoes() {
         QVERIFY(gui().chkDocEditSaveAsNote->isChecked());
         QCOMPARE(itemId(gui().tvKavetta->currentItem()->parent()), int(Root::Documents));
         gui().actionNewDocument->trigger();  // nothing was written
+        QCOMPARE(w().NavList.last().DisplayName, "Third");
     }
     DialogAnswers answers({"save"});
     gui().txtDocEditor->insertPlainText(" next to");

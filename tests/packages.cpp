@@ -19,6 +19,7 @@ private slots:
     void aPartOfTheTreeTravels();
     void receivedPackagesCanBeChanged();
     void whatCannotBeSavedOrMergedLosesNothing();
+    void whatIsCancelledLeavesNothing();
     void strangersFilesOnlyHoldData();
     void whatIsEncryptedOpensElsewhere();
     void strangersPagesShowNoPictureOfTheUsers();
@@ -204,6 +205,7 @@ void Packages::whatCannotBeSavedOrMergedLosesNothing() {
         DialogAnswers answers({"pass"});
         KVObject::GetDataForViewOrPlay(w(), Entry::Package, itemId(item("Box")));
     }
+    KVTree::SaveTreeWidget(w());  // which empties the journal at any time
     const auto before = stored();
     const QByteArray path = qgetenv("PATH");
     {
@@ -224,6 +226,14 @@ void Packages::whatCannotBeSavedOrMergedLosesNothing() {
     gui().btnPackagerCancel->click();
     QCOMPARE(stored(), before);
     QCOMPARE(gui().tvKavetta->dragDropMode(), QAbstractItemView::DragDrop);
+}
+
+void Packages::whatIsCancelledLeavesNothing() {
+    start();
+    const int before = gui().tvKavetta->items().size();
+    pack("Not now", {add(Root::Documents, Entry::Document, "Page", {})});
+    gui().btnPackagerCancel->click();
+    QCOMPARE(gui().tvKavetta->items().size(), before + 1);  // the page
 }
 
 void Packages::strangersFilesOnlyHoldData() {

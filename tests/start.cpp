@@ -49,6 +49,21 @@ private slots:
         quit();  // before the folder goes
     }
 
+    void worksOnTheWholeDatabaseWhileItIsOpen() {
+        start();
+        DialogAnswers answers({"yes", "ok", "ok", "yes", "ok"});
+        gui().actionOptimizeDB->trigger();
+        QVERIFY2(answers.said[2].contains("was optimized"), qPrintable(answers.said[2]));
+        gui().tvKavetta->topLevelItem(0)->setText(0, "Renamed since");
+        gui().actionMakeDBDist->trigger();
+        QVERIFY(!gui().pbarKavetta->isVisible());
+        const QString copy = database + "_dist", names = "select tiDisplayName from TreeItems";
+        QCOMPARE(Database(copy).value(names).toString(), "Renamed since");
+        QVERIFY(QFile::remove(copy));
+        restart();
+        QCOMPARE(gui().tvKavetta->topLevelItem(0)->text(0), "Renamed since");
+    }
+
     void staysInOneWindow() {
         start();
         quit();

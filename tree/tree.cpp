@@ -173,7 +173,9 @@ public:
         callOnTimeout([this] { look(); });
         start(interval);
     }
-    static TreeSaver &of(const KavettaM &w) { return *static_cast<TreeSaver *>(w.findChild<QTimer *>("treeSaver")); }
+    static TreeSaver &of(const KavettaM &w) {
+        return *static_cast<TreeSaver *>(w.findChild<QTimer *>("treeSaver", Qt::FindDirectChildrenOnly));
+    }
 
     // Comes before anybody else reads or writes the stored tree.
     void finish() {

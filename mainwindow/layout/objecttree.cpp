@@ -203,7 +203,7 @@ bool TreeItem::operator<(const QTreeWidgetItem &other) const { return goesBefore
 QVariant TreeItem::data(int column, int role) const {
     if (column == 0 && role == IdRole) return DBID;
     if (column == 0 && role == TypeRole) return EntryType;
-    if (column == 0 && role == Qt::DecorationRole) return icon.isNull() ? QVariant() : icon;
+    if (column == 0 && role == Qt::DecorationRole) return icon.isNull() ? QVariant() : QVariant(icon);
     return QTreeWidgetItem::data(column, role);
 }
 
