@@ -119,6 +119,8 @@ private slots:
         KVObject::GetDataForViewOrPlay(w(), 10, itemId(next));
         QCOMPARE(gui().txtCreateInvoiceID->text(), next->text(0));
         QVERIFY(gui().txtInvoiceViewer->toPlainText().contains(next->text(0) + " of " + timeStamp().left(11)));
+        gui().btnSaveInvoice->click();
+        QCOMPARE(file.value("select count(*) from binObj where binBelongsToID=:id", {{"id", itemId(next)}}).toInt(), 1);
         KVObject::DeleteObj(w());
 
         // Nothing of that is left as it was
