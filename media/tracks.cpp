@@ -55,7 +55,6 @@ static const Opens tracks({Entry::Track, {400, 420}}, open, show);
 
 void Track::CreateNewTrack(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
-    const Ui_Kavetta &gui = w.KVGui;
     const QString path =
         QFileDialog::getOpenFileName(&w, "Choose an audio file", w.LastUsedTrackDir, "Audio (*.aac *.mp3 *.ogg)");
     if (path.isEmpty()) return;
