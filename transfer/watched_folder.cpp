@@ -373,7 +373,8 @@ static QByteArray filesOfOthers() {
 }
 
 QStringList openElsewhere(KavettaM &w) {
-    static const QRegularExpression mark("^_tmpKV_([A-Z][A-Za-z]+_)?[0-9]+_");
+    // Nobody writes into a film that plays.
+    static const QRegularExpression mark("^_tmpKV_(?!NowPlaying)([A-Z][A-Za-z]+_)?[0-9]+_");
     QStringList written, names;
     for (const QString &folder : {w.WatchDir, tmpDir()})
         if (!folder.isEmpty()) written += QDir(folder).entryList({"_tmpKV_*"}, QDir::Files).filter(mark);
