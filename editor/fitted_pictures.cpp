@@ -29,8 +29,13 @@ public:
         QSizeF size = pictureSize(document, textFormat.toImageFormat());
         const double margins = 2 * document->documentMargin();
         double width = document->pageSize().width() - margins;
-        const double height = document->pageSize().height() - margins;  // none on the screen, which scrolls
         const QTextBlock block = document->findBlock(position);
+        // None on the screen, which scrolls. What its line takes besides has to fit, too, or the page ends in the
+        // picture.
+        const QFontMetricsF letters(textFormat.toCharFormat().font(), document->documentLayout()->paintDevice());
+        const bool isSpread = block.blockFormat().lineHeightType() == QTextBlockFormat::ProportionalHeight;
+        const double spread = isSpread ? qMax(1.0, block.blockFormat().lineHeight() / 100) : 1;
+        const double height = (document->pageSize().height() - margins) / spread - letters.height();
         const QTextLayout &text = *block.layout();
         QTextLine line = text.lineForTextPosition(position - block.position());
         const bool isPlaced = line.isValid() && line.textStart() + line.textLength() > position - block.position();

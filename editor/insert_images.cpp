@@ -5,6 +5,7 @@
 #include <QFileInfo>
 #include <QGuiApplication>
 #include <QMimeData>
+#include <QScopeGuard>
 #include <QTextEdit>
 
 #include "core/formats.h"
@@ -148,12 +149,34 @@ static void insertFile(KavettaM &w, const QString &path) {
     }
 }
 
+// Many things that come into a text at once are one step to undo.
+class OneStep {
+public:
+    explicit OneStep(const QTextEdit *editor) : text(editor ? editor->document() : nullptr) {}
+
+    template <class Insert>
+    void add(Insert insert) {
+        if (!text) return insert();
+        QTextCursor step(text);
+        text->revision() == before ? step.beginEditBlock() : step.joinPreviousEditBlock();
+        const auto end = qScopeGuard([&] { step.endEditBlock(); });
+        insert();
+    }
+
+private:
+    QTextDocument *const text;
+    const int before = text ? text->revision() : 0;
+};
+
 void Edit::PasteImageFromMime(KavettaM &w, const QMimeData *mimeData) {
     if (!databaseIsOpen(w)) return;
+    OneStep step(GetActiveEditor(w).txtEditor);
     if (mimeData->formats().value(0) == "application/x-qabstractitemmodeldatalist") {
         const ObjectTree *tree = w.KVGui.tvKavetta;
         for (const QTreeWidgetItem *item : tree->selectedItems())
-            isImage(itemType(item)) && itemType(item) != Entry::Image ? insertCopy(w, item) : linkTo(w, item);
+            step.add([&] {
+                isImage(itemType(item)) && itemType(item) != Entry::Image ? insertCopy(w, item) : linkTo(w, item);
+            });
         return;
     }
     bool hasFiles = false;
@@ -162,7 +185,7 @@ void Edit::PasteImageFromMime(KavettaM &w, const QMimeData *mimeData) {
         if (url.toLocalFile().isEmpty()) continue;
         hasFiles = true;
         try {
-            insertFile(w, url.toLocalFile());
+            step.add([&] { insertFile(w, url.toLocalFile()); });
         } catch (const Refused &reason) {  // the others are still wanted
             refused << reason.html;
         }

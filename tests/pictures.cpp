@@ -6,6 +6,8 @@
 #include "core/richtext.h"
 #include "editor/fitted_pictures.h"
 #include "mainwindow/messages.h"
+#include "editor/pdf.h"
+#include "editor/show_html.h"
 #include "tests/window.h"
 #include "tree/tree.h"
 
@@ -15,6 +17,7 @@ class PicturePages : public QObject, protected Program {
 
 private slots:
     void showInTextsForGood();
+    void aPageEndsInNoPicture();
     void standBelowWordsThatLeaveNoRoom();
     void fitThePage_data();
     void fitThePage();
@@ -57,6 +60,21 @@ private:
     QSize shown() { return gui().lblImageView->pixmap(Qt::ReturnByValue).size(); }
 };
 
+void PicturePages::aPageEndsInNoPicture() {
+    QTextEdit editor;
+    prepareEditor(&editor);
+    QImage photo(1500, 3000, QImage::Format_RGB32);
+    photo.fill(Qt::darkCyan);
+    editor.document()->addResource(QTextDocument::ImageResource, QUrl("cid:1001"), photo);
+    editor.setHtml("<p>Before</p><p style='line-height:115%'><img src='cid:1001'></p><p>After</p>");
+    QTemporaryFile file;
+    QVERIFY(file.open() && file.write(PDF::Render(editor, QPageSize::A4, {})) && file.flush());
+    QProcess list;
+    list.start("pdfimages", {"-list", file.fileName()});
+    QVERIFY(list.waitForFinished());
+    QCOMPARE(list.readAllStandardOutput().count("image"), 1);  // on one page
+}
+
 void PicturePages::showInTextsForGood() {
     start();
     const QTemporaryDir folder;
@@ -89,6 +107,9 @@ void PicturePages::showInTextsForGood() {
         DialogAnswers answers({"ok", "cancel", "Clip"});
         copyFiles({photo, second});
         QTest::keyClick(gui().txtDocEditor, Qt::Key_V, Qt::ControlModifier);
+        gui().txtDocEditor->undo();  // all that came at once
+        QCOMPARE(ScanForCIDs(gui().txtDocEditor->toHtml()).size(), 1);
+        gui().txtDocEditor->redo();
         copyFiles({broken});
         gui().actionEditPasteImage->trigger();
         QVERIFY(answers.said.last().contains("can't be read"));
