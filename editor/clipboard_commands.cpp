@@ -3,7 +3,9 @@
 #include <QClipboard>
 #include <QKeyEvent>
 #include <QMimeData>
+#include <QTextBlock>
 #include <QTextEdit>
+#include <QTextList>
 #include <QWebEngineView>
 
 #include "editor/edit.h"
@@ -20,6 +22,19 @@ static void tellMissingPictures(KavettaM &w, const QString &from, const QTextDoc
     if (missing > 0) tellCount(w, 3401, missing);
 }
 
+// Items that are pasted into a list belong to it, and those of lists in them stay below them.
+static void joinList(QTextList *list, const QTextCursor &pasted, int from) {
+    if (!list) return;
+    int outermost = 0;
+    for (QTextBlock block = pasted.document()->findBlock(from).next();
+         block.isValid() && block.position() <= pasted.position(); block = block.next()) {
+        const QTextList *own = block.textList();
+        if (!own || own == list) continue;
+        if (!outermost) outermost = own->format().indent();
+        if (own->format().indent() <= outermost) list->add(block);
+    }
+}
+
 bool pasteText(KavettaM &w, QTextEdit *editor, const QMimeData *copied) {
     if (!copied->urls().value(0).toLocalFile().isEmpty()) return false;  // a file manager adds the address as text
     if (copied->hasHtml()) {
@@ -29,8 +44,11 @@ bool pasteText(KavettaM &w, QTextEdit *editor, const QMimeData *copied) {
         const QString html = withOwnPictures(w, Edit::GetActiveEditor(w).DBID, whole);
         if (html != whole) text = harmless(html);
         QTextCursor caret = editor->textCursor();
+        const int from = caret.selectionStart();
+        QTextList *list = caret.currentList();
         showHtml(w, caret, text);
         caret.joinPreviousEditBlock();  // not earlier: the text knows its tables only when it is whole
+        joinList(list, caret, from);
         Edit::fitColumns(editor->document());
         caret.endEditBlock();
         tellMissingPictures(w, html, text);

@@ -66,9 +66,14 @@ void KavettaM::on_actionEditReplace_triggered(bool) {
     KVGui.txtReplaceSearchFor->selectAll();
 }
 
+// Searching takes a blank that keeps words together for any other.
+static QString withPlainBlanks(QString text) { return text.replace(QChar::Nbsp, ' '); }
+
 void KavettaM::on_btnReplace_clicked(bool) {
     QTextEdit *editor = Edit::editorAbove(*this);
-    if (editor && editor->textCursor().selectedText() == KVGui.txtReplaceSearchFor->text())
+    const QString text = withPlainBlanks(KVGui.txtReplaceSearchFor->text());
+    if (editor && !text.isEmpty() &&
+        withPlainBlanks(editor->textCursor().selectedText()).compare(text, Qt::CaseInsensitive) == 0)
         editor->insertPlainText(KVGui.txtReplaceWith->text());
 }
 
@@ -82,14 +87,14 @@ void KavettaM::on_btnReplaceFindNext_clicked(bool) {
 // what is written exactly so.
 void KavettaM::on_btnReplaceAll_clicked(bool) {
     QTextEdit *editor = Edit::editorAbove(*this);
-    const QString text = KVGui.txtReplaceSearchFor->text(), with = KVGui.txtReplaceWith->text();
+    const QString text = withPlainBlanks(KVGui.txtReplaceSearchFor->text()), with = KVGui.txtReplaceWith->text();
     if (!editor || text.isEmpty()) return;
     QTextCursor cursor = editor->textCursor();
     int count = 0;
     const int from = cursor.selectionStart();  // what "Find next" has just found is meant, too
     cursor.beginEditBlock();
     for (QTextBlock block = editor->document()->findBlock(from); block.isValid(); block = block.next()) {
-        const QString old = block.text();
+        const QString old = withPlainBlanks(block.text());
         const int start = block.position();
         int shift = 0;
         for (int at = old.indexOf(text, qMax(0, from - start), Qt::CaseInsensitive); at >= 0;

@@ -177,8 +177,8 @@ static bool isWriting(QWidget *focus) {
 }
 
 // Ctrl+Y deletes what is marked in the tree, once for each press, however long it is held. Whoever presses it while
-// writing wants to redo, which Qt's editors know on Linux under another key only: the window keeps it from the shortcuts
-// and redoes itself. A web page does so on its own.
+// writing wants to redo, which Qt's editors know on Linux under another key only: the window keeps it from the
+// shortcuts and redoes itself. A web page does so on its own.
 bool KavettaM::event(QEvent *event) {
     if (event->type() == QEvent::ShortcutOverride || event->type() == QEvent::KeyPress) {
         const auto *key = static_cast<QKeyEvent *>(event);

@@ -2,6 +2,7 @@
 
 #include <QTextBlock>
 #include <QTextEdit>
+#include <QTextList>
 
 #include "core/references.h"
 #include "core/richtext.h"
@@ -60,5 +61,10 @@ static void useOwnSizes(QTextDocument &page) {
 QTextDocumentFragment harmless(const QString &html) {
     RichText page(html, Pictures::Enclosed);
     useOwnSizes(page);
+    // A piece of one paragraph joins the line where it is pasted. As an item of a list it would tear it.
+    if (QTextList *list = page.blockCount() == 1 ? page.begin().textList() : nullptr) {
+        list->remove(page.begin());
+        QTextCursor(&page).setBlockFormat({});
+    }
     return QTextDocumentFragment(&page);
 }

@@ -29,6 +29,23 @@ Place caret(QTextEdit *editor) {
 
 Place caret(KavettaM &w) { return caret(Edit::editorAbove(w)); }
 
+// What is added to a table takes a caret at the end of a cell along. It stays with its words.
+class StaysInCell {
+public:
+    explicit StaysInCell(const Place &at)
+        : at(at), inCell(at.editor->textCursor().position() - at.cell.firstPosition()), cell(at.cell) {}
+    ~StaysInCell() {
+        QTextCursor caret = at.editor->textCursor();
+        caret.setPosition(cell.firstPosition() + inCell);
+        at.editor->setTextCursor(caret);
+    }
+
+private:
+    const Place &at;
+    const int inCell;
+    const QTextTableCell cell;
+};
+
 // A whole number in decimal digits of any script; none when cancelled or anything else. Never above 1000.
 std::optional<int> askCount(KavettaM &w, const QString &label) {
     const auto text = prompt(w, label, "2");
@@ -150,13 +167,19 @@ void KavettaM::on_btnNewTable_clicked(bool) {
 void KavettaM::on_actionAppendTableColumns_triggered(bool) {
     QTextEdit *editor = Edit::editorAbove(*this);
     const auto count = editor ? askCount(*this, GetMsgHTML(3151)) : std::nullopt;
-    if (const Place at = caret(editor); at && count) at.table->appendColumns(qBound(1, *count, mostColumns));
+    if (const Place at = caret(editor); at && count) {
+        const StaysInCell stays(at);
+        at.table->appendColumns(qBound(1, *count, mostColumns));
+    }
 }
 
 void KavettaM::on_actionAppendTableRows_triggered(bool) {
     QTextEdit *editor = Edit::editorAbove(*this);
     const auto count = editor ? askCount(*this, GetMsgHTML(3152)) : std::nullopt;
-    if (const Place at = caret(editor); at && count) at.table->appendRows(qBound(1, *count, 64));
+    if (const Place at = caret(editor); at && count) {
+        const StaysInCell stays(at);
+        at.table->appendRows(qBound(1, *count, 64));
+    }
 }
 
 void KavettaM::on_actionInsertTableColumns_triggered(bool) {
@@ -182,7 +205,15 @@ void KavettaM::on_actionRemoveTableRows_triggered(bool) {
 }
 
 void KavettaM::on_actionMergeTableCells_triggered(bool) {
-    if (const Place at = caret(*this)) at.table->mergeCells(at.editor->textCursor());
+    const Place at = caret(*this);
+    if (!at) return;
+    QTextCursor cells = at.editor->textCursor();
+    int row = -1, rows, column, columns;
+    cells.selectedTableCells(&row, &rows, &column, &columns);
+    if (row < 0) return;
+    at.table->mergeCells(cells);
+    // Still chosen, the next key would empty them and those beside them.
+    at.editor->setTextCursor(at.table->cellAt(row, column).lastCursorPosition());
 }
 
 void KavettaM::on_actionSplitTableCell_triggered(bool) {

@@ -1,3 +1,5 @@
+#include <QMimeData>
+#include <QClipboard>
 #include <QScrollBar>
 #include <QTabBar>
 #include <QTextList>
@@ -234,6 +236,57 @@ private slots:
         QCOMPARE(page().count("<p align=\"right\""), 3);  // one stands above the table
         use("actionMergeTableCells");
         QVERIFY(page().contains("colspan=\"2\""));
+        QTest::keyClicks(editor(), "!");
+        QVERIFY(editor()->toPlainText().contains("left right!"));
+    }
+
+    void addedRowsLeaveTheCaretInItsCell() {
+        editor()->setHtml("<table><tr><td>a</td><td>b</td></tr></table>");
+        select("b", "b");
+        editor()->moveCursor(QTextCursor::EndOfBlock);
+        DialogAnswers two({"2", "2"});
+        use("actionAppendTableRows");
+        use("actionAppendTableColumns");
+        QTest::keyClicks(editor(), "!");
+        QVERIFY(editor()->toPlainText().contains("b!"));
+    }
+
+    void whatIsPastedFitsItsPlace_data() {
+        QTest::addColumn<QString>("copied");
+        QTest::addColumn<QString>("text");  // the number of each item stands before it
+        QTest::newRow("a piece of an item") << "<ol><li>X</li></ol>"
+                                            << "1. aX\n2. b\nend";
+        QTest::newRow("items") << "<ul><li>X</li><li>Y<ul><li>Z</li></ul></li></ul>"
+                               << "1. aX\n2. Y\n\u2022 Z\n3. b\nend";
+    }
+    void whatIsPastedFitsItsPlace() {
+        QFETCH(QString, copied);
+        editor()->setHtml("<ol><li>a</li><li>b</li></ol><p>end</p>");
+        editor()->moveCursor(QTextCursor::Start);
+        editor()->moveCursor(QTextCursor::EndOfBlock);
+        auto *html = new QMimeData;
+        html->setHtml(copied);
+        QApplication::clipboard()->setMimeData(html);
+        QTest::keyClick(editor(), Qt::Key_V, Qt::ControlModifier);
+        QStringList lines;
+        for (QTextBlock block = editor()->document()->begin(); block.isValid(); block = block.next()) {
+            const QTextList *list = block.textList();
+            const bool hasDot = list && list->format().style() != QTextListFormat::ListDecimal;
+            lines << (hasDot ? "\u2022 " : list ? list->itemText(block) + ' ' : "") + block.text();
+        }
+        QTEST(lines.join('\n'), "text");
+    }
+
+    void replacingTakesWhatWasFound() {
+        editor()->setPlainText(QString("Net 5") + QChar(QChar::Nbsp) + "EUR and 5 eur");
+        gui().txtReplaceSearchFor->setText("5 eur");
+        gui().txtReplaceWith->setText("6 EUR");
+        editor()->moveCursor(QTextCursor::Start);
+        for (int i = 0; i < 2; ++i) {
+            gui().btnReplaceFindNext->click();
+            gui().btnReplace->click();
+        }
+        QCOMPARE(editor()->toPlainText(), "Net 6 EUR and 6 EUR");
     }
 
     void aColumnIsChangedAlone() {
