@@ -68,7 +68,7 @@ private slots:
         red.fill(Qt::red);
         QPixmap small(9, 7);
         small.fill(Qt::blue);
-        add(Root::Documents, 1001, "It's 100% \"mine\"\n\u4f60 \U0001F600 <b>&")->setIcon(0, QIcon(red));
+        add(Root::Documents, 1001, "It's 100% \"mine\" \u4f60 \U0001F600 <b>&")->setIcon(0, QIcon(red));
         add(1001, 1002, "007")->setIcon(0, QIcon(small));
         add(Root::Documents, 1003, "");
         for (int depth = 2, parent = 1003; depth <= 40; ++depth, ++parent) add(parent, parent + 1, "deep");
