@@ -219,7 +219,7 @@ private slots:
         choose(isOther ? 5002 : 5001);
         DialogAnswers answers({isOther ? "yes" : "cancel"});
         gui().actionRemove->trigger();
-        for (const char *words : {isOther ? "Hills" : "“Beach”", "show pictures", "Diary"})
+        for (const char *words : {isOther ? "Hills" : "“Beach”", "missing", "Diary"})
             QVERIFY2(answers.said[0].contains(words), qPrintable(answers.said[0]));
         if (isOther) {
             choose(5000);
@@ -349,6 +349,18 @@ private slots:
             for (const int home : homes) found << placeForNew(w(), home);
             QVERIFY2(found == places, qPrintable(tree().find(open)->text(0)));
         }
+
+        tree().goTo(tree().find(5022));
+        const QTemporaryDir disk;
+        for (const char *name : {"Song.mp3", "Sea.png", "Plan.pdf"}) {
+            QFile file(disk.filePath(name));
+            QVERIFY(file.open(QFile::WriteOnly) && file.write(name) > 0);
+            w().DroppedFiles << file.fileName();
+        }
+        gui().btnImportDropped->click();
+        for (const auto &[name, root] : std::initializer_list<std::pair<const char *, int>>{
+                 {"Song.mp3", Root::Tracks}, {"Sea.png", Root::Images}, {"Plan.pdf", Root::Binaries}})
+            QCOMPARE(itemId(KVTree::TreeViewNodeSearchByText(w(), name)->parent()), root);
     }
 
     void aRenamedItemMayBeGoneWhenTheDialogCloses() {

@@ -61,8 +61,6 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
     const auto mergeOnce = qScopeGuard([this] { MergeDBs = false; });
     if (vFileList.isEmpty() || !databaseIsOpen(*this)) return {};
 
-    const QTreeWidgetItem *into = KVGui.tvKavetta->find(parent);
-    const bool isMail = into && itemType(into) == Entry::Email;
     QString lastFolder = LastUsedImportDir;
     const auto finish = qScopeGuard([&] {
         LastUsedImportDir = lastFolder;
@@ -75,6 +73,11 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
     }
 
     std::optional<BusyCursor> busy(std::in_place);
+    QHash<QString, int> places;  // by ending, and now: while much is stored, nobody else can read the database
+    if (parent == itsOwnPlace)
+        for (const QString &file : vFileList)
+            if (const QString ending = QFileInfo(file).suffix(); !places.contains(ending))
+                places[ending] = placeForFile(*this, QFileInfo(file).fileName());
     Database db(DBName);
     QStringList refused, reasons, packages;
     QVector<StoredFile> together;
@@ -89,7 +92,9 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
         try {
             if (file.isDir())
                 throw Refused("This is a folder. The menu's \"Import folder\" takes it with all that is in it.");
-            const int place = parent == itsOwnPlace ? placeForFile(*this, name) : parent;
+            const int place = places.value(QFileInfo(given).suffix(), parent);
+            const QTreeWidgetItem *into = KVGui.tvKavetta->find(place);
+            const bool isMail = into && itemType(into) == Entry::Email;
             together << StoredFile{store(db, path, place, !flgImportDirIsRunning, isMail), given, path};
         } catch (const Refused &reason) {
             refused << given;
