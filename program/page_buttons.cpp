@@ -5,6 +5,7 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/popup.h"
 #include "program/context_menus.h"
+#include "tree/removal.h"
 
 void KavettaM::on_btnToggleTreeviewMode_clicked(bool) { TogglePreviewMode(); }
 void KavettaM::on_btnMenu_clicked(bool) { popFileMenu(); }
@@ -12,6 +13,12 @@ void KavettaM::on_btnRecent_clicked(bool) { popRecentMenu(); }
 void KavettaM::on_btnSpellCheck_clicked(bool) { popUp(KVGui.menuSpellCheck, KVGui.btnSpellCheck); }
 void KavettaM::on_btnShowMostRecent_clicked(bool) { ShowMostRecent(); }
 void KavettaM::on_xbtnShowMostRecent_clicked(bool) { ShowMostRecent(); }
+
+// Its key means "redo" to most people, so it deletes only in a list, and there what is marked.
+void KavettaM::on_xbtnDeleteTreeItem_clicked(bool) {
+    if (KVGui.tvKavetta->hasFocus()) KVObject::DeleteObj(*this);
+    if (KVGui.tvInbox->hasFocus()) on_btnEmailInboxDelete_clicked();
+}
 
 void KavettaM::on_btnShowTabContacts_clicked(bool) { KVGui.tabMainR->setCurrentIndex(tabContacts); }
 void KavettaM::on_btnShowTabEmail_clicked(bool) { KVGui.tabMainR->setCurrentIndex(tabEmail); }

@@ -41,11 +41,6 @@ void KavettaM::on_actionChangeDataType_triggered(bool) {
 }
 
 void KavettaM::on_actionRemove_triggered(bool) { KVObject::DeleteObj(*this); }
-// Its key means "redo" to most people, so it deletes only in a list, and there what is marked.
-void KavettaM::on_xbtnDeleteTreeItem_clicked(bool) {
-    if (KVGui.tvKavetta->hasFocus()) KVObject::DeleteObj(*this);
-    if (KVGui.tvInbox->hasFocus()) on_btnEmailInboxDelete_clicked();
-}
 
 // Names: the item gets the new one first, then the object behind it
 void KVObject::Rename(KavettaM &w, int DBID, const QString &newName) {
