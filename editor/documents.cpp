@@ -48,14 +48,6 @@ void show(KavettaM &w, QTextEdit *page, const QString &html) {
     page->document()->clearUndoRedoStacks();
 }
 
-// Puts the caret before what was added, at the top of what is to be seen.
-void showFrom(QTextEdit *editor, int position) {
-    editor->moveCursor(QTextCursor::End);
-    QTextCursor caret = editor->textCursor();
-    caret.setPosition(position);
-    editor->setTextCursor(caret);
-}
-
 void view(KavettaM &w, int DBID) {
     showPage(w, w.KVGui.stabDocView);
     Doc::GetDocDataForView(w, DBID, false);
@@ -112,15 +104,9 @@ bool Doc::GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
     if (!page) return false;
     if (AppendMode) {  // the page that is open keeps its kind, and its encryption with what is added
         if (page->encrypted) gui.chkDocEditEncrypt->setChecked(true);
-        const QString html = withOwnPictures(w, openObject(gui.stabDocEdit), page->html);
-        QTextCursor end(gui.txtDocEditor->document());
-        end.movePosition(QTextCursor::End);
         QTextBlockFormat newPage;
         newPage.setPageBreakPolicy(QTextFormat::PageBreak_AlwaysBefore);
-        end.insertBlock(newPage);
-        const int added = end.position();
-        showHtml(w, end, html);
-        showFrom(gui.txtDocEditor, added);
+        append(w, gui.txtDocEditor, openObject(gui.stabDocEdit), page->html, newPage);
         return true;
     }
     gui.chkDocEditEncrypt->setChecked(page->encrypted);
@@ -156,15 +142,20 @@ void Doc::GetDocDataForMailEdit(KavettaM &w, int DBID) {
     const auto page = readPage(w, DBID);
     if (!page) return;
     if (page->encrypted) w.KVGui.chkEmailSendEncrypt->setChecked(true);  // what was secret stays it on its way
-    const int mail = openObject(w.KVGui.stabEmailSend);
-    const QString html = mail > 0 ? withOwnPictures(w, mail, page->html) : page->html;
-    QTextDocument *document = w.KVGui.txtEmailEditor->document();
-    QTextCursor end(document);
+    append(w, w.KVGui.txtEmailEditor, openObject(w.KVGui.stabEmailSend), page->html);
+}
+
+void Doc::append(KavettaM &w, QTextEdit *editor, int DBID, const QString &html, const QTextBlockFormat &first) {
+    QTextCursor end(editor->document());
     end.movePosition(QTextCursor::End);
-    if (!document->isEmpty()) end.insertBlock(QTextBlockFormat(), QTextCharFormat());
+    end.beginEditBlock();
+    if (!editor->document()->isEmpty()) end.insertBlock(first, QTextCharFormat());
     const int added = end.position();
-    showHtml(w, end, html);
-    showFrom(w.KVGui.txtEmailEditor, added);
+    showHtml(w, end, DBID > 0 ? withOwnPictures(w, DBID, html) : html);
+    end.endEditBlock();
+    editor->moveCursor(QTextCursor::End);  // first, so that the caret comes to the top of what is to be seen
+    end.setPosition(added);
+    editor->setTextCursor(end);
 }
 
 void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {

@@ -85,17 +85,8 @@ void setText(KavettaM &w, const Mail::Text &text) {
 void addText(KavettaM &w, const Mail::Text &text) {
     QTextEdit *editor = w.KVGui.txtEmailEditor;
     if (text.encrypted) w.KVGui.chkEmailSendEncrypt->setChecked(true);
-    QTextCursor end(editor->document());
-    end.movePosition(QTextCursor::End);
-    end.beginEditBlock();
-    if (!editor->document()->isEmpty()) end.insertBlock(QTextBlockFormat(), QTextCharFormat());
-    if (text.html.isEmpty()) {
-        end.insertText(text.plain);
-    } else {
-        const int mail = openObject(w.KVGui.stabEmailSend);
-        showHtml(w, end, mail > 0 ? withOwnPictures(w, mail, text.html) : text.html);
-    }
-    end.endEditBlock();
+    const QString words = "<p style=\"white-space: pre-wrap\">" + text.plain.toHtmlEscaped() + "</p>";
+    Doc::append(w, editor, openObject(w.KVGui.stabEmailSend), text.html.isEmpty() ? words : text.html);
 }
 
 void showMail(KavettaM &w, const MailRecord &mail, const Mail::Text &text) {
@@ -211,18 +202,16 @@ int writeOnCopy(KavettaM &w, int DBID, const QString &name, int parent) {
     const int draft = copies.first().id;
     setOpenObject(gui.stabEmailSend, draft);
     gui.txtEmailEditor->document()->setModified(true);  // until it is stored, which can fail
+    gui.tvKavetta->goTo(gui.tvKavetta->find(draft));    // what is deleted now is the copy, not the mail
     return draft;
 }
 
-// Whatever the user writes or attaches goes into this one, and never into what he received.
+// What the user attaches goes into his own mail, and never into one that he received: that becomes a draft first.
 int mailToWrite(KavettaM &w) {
-    const int DBID = openObject(w.KVGui.stabEmailSend);
+    const QWidget *page = w.KVGui.stabEmailSend;
     Database db(w.DBName);
-    const auto mail = readMail(db, DBID);
-    if (!mail || !mail->isReceived()) return DBID;
-    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
-    return writeOnCopy(w, DBID, nameFor(mail->moSubject),
-                       item && item->parent() ? itemId(item->parent()) : Root::Contacts);
+    if (const auto mail = readMail(db, openObject(page)); mail && mail->isReceived()) Mail::SaveEmail(w);
+    return openObject(page);
 }
 
 }  // namespace
@@ -289,14 +278,16 @@ bool Mail::GetMailDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
 
 std::optional<Mail::Saved> Mail::SaveEmail(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
-    const int shown = openObject(gui.stabEmailSend);
-    if (shown <= Root::New) {
+    int DBID = openObject(gui.stabEmailSend);
+    if (DBID <= Root::New) {
         message(w, 3002);
         return {};
     }
-    const int DBID = mailToWrite(w);
-    if (DBID != shown) gui.tvKavetta->goTo(gui.tvKavetta->find(DBID));
     Database db(w.DBName);
+    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
+    if (const auto mail = readMail(db, DBID); mail && mail->isReceived())
+        DBID = writeOnCopy(w, DBID, nameFor(mail->moSubject),
+                           item && item->parent() ? itemId(item->parent()) : Root::Contacts);
     for (QLineEdit *people : {gui.txtEmailSendTo, gui.txtEmailSendCc}) takeTyped(people);
     const QVector<Address> people = readAddresses(w.ComboBox2List(gui.cbxEmailSendTo));
     const Written mail = written(w);
@@ -371,7 +362,9 @@ void KavettaM::AddAsEmailAttachment() {
     if (!item) return;
     if (itemType(item) < 500 || itemType(item) > 505) return attach(*this, itemId(item));
     showPage(*this, KVGui.stabEmailSend);
+    const int picture = itemId(item);
     mailToWrite(*this);
+    KVGui.tvKavetta->goTo(KVGui.tvKavetta->find(picture));
     Edit::InsertImage(*this);
 }
 

@@ -302,6 +302,9 @@ void Mails::readsWhatASenderHasLocked() {
              {{"text", QString::fromUtf8(GnuPG::encrypt(words.toUtf8(), "open sesame"))}, {"id", plain}});
     view(plain);
     QCOMPARE(gui().txtEmailViewer->toPlainText(), words);
+    select(plain);
+    gui().actionEditAppend->trigger();
+    QVERIFY(gui().txtEmailEditor->toPlainText().endsWith('\n' + words));
 }
 
 void Mails::aShortMailUnfoldsToNoFlood() {
@@ -351,6 +354,7 @@ void Mails::aStrangerSeesNoPictureOfTheUsers() {
     gui().btnEmailViewReply->click();
     const int reply = openObject(gui().stabEmailSend);
     QVERIFY(reply != mail);
+    QCOMPARE(itemId(gui().tvKavetta->currentItem()), reply);  // so that "Delete" means the answer
     QCOMPARE(firstPicture(gui().txtEmailEditor), QColor(Qt::green));
     const QString html = stored("moHTMLBody", reply).toString();
     QVERIFY(html.contains("how are you") && html.contains("<img src=\"cid:"));
