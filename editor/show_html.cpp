@@ -19,7 +19,8 @@ void prepareEditor(QTextEdit *editor) {
 
 // The pictures come first: they are looked up while the text is set.
 void showHtml(KavettaM &w, QTextEdit *page, const QString &html) {
-    page->clear();  // with the pictures that were there
+    page->clear();                   // with the pictures that were there
+    page->setCurrentCharFormat({});  // an empty page doesn't go on in the letters of the one before
     Image::InsertAsResource(w, ScanForCIDs(html), page->document());
     page->setHtml(tamed(html));
 }

@@ -72,7 +72,7 @@ void fillPage(const Ui_Kavetta &gui, const ContactRecord &contact) {
     gui.chkContactsCanSendChats->setChecked(contact.CanSendChats);
     gui.chkContactsEncrypt->setChecked(Encrypt::isEncrypted(contact.Notes));
     showPhoto(gui.lblContactsImage, contact.Image);
-    gui.txtContactsEditor->clear();
+    setWords(gui.txtContactsEditor, {});
 }
 
 void edit(KavettaM &w, int DBID) {

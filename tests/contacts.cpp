@@ -131,6 +131,16 @@ private slots:
         QCOMPARE(gui().txtContactsNickName->text(), "Bob");
     }
 
+    void theNextPersonsNotesBeginInPlainLetters() {
+        make("ann@x.org");
+        gui().txtContactsEditor->clear();
+        gui().txtContactsEditor->setFontWeight(QFont::Bold);
+        gui().txtContactsEditor->insertPlainText("Allergic to nuts");
+        gui().btnSaveContact->click();
+        make("bob@x.org");
+        QCOMPARE(gui().txtContactsEditor->fontWeight(), int(QFont::Normal));
+    }
+
     void peopleCompleteWhileTyped() {
         make("ann@x.org");
         gui().txtContactsNickName->setText("Lee, Ann");
