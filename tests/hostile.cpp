@@ -7,6 +7,7 @@
 
 #include "core/html.h"
 #include "core/kinds.h"
+#include "core/names.h"
 #include "core/paths.h"
 #include "core/pictures.h"
 #include "core/richtext.h"
@@ -23,6 +24,7 @@ class Hostile : public QObject, protected Program {
 private slots:
     void comesIn_data();
     void comesIn();
+    void longNamesAreCut();
     void textReadsNoFile();
     void textKeepsNobodyWaiting_data();
     void textKeepsNobodyWaiting();
@@ -134,6 +136,21 @@ void Hostile::comesIn() {
         comes();
         QCOMPARE(gui().txtDocViewer->toPlainText(), "Diary");
     }
+}
+
+void Hostile::longNamesAreCut() {
+    start();
+    const QString name(3'000'000, 'W');
+    const clock_t begin = clock();
+    Database file(database);
+    const Object page = addObject(file, Root::Documents, Entry::Document, name, {{"docData", "Words"}});
+    gui().tvKavetta->setCurrentItem(showNew(w(), page, {}));
+    gui().actionView->trigger();
+    KVTree::SaveTreeWidget(w());
+    file.run("update TreeItems set tiDisplayName = :name where tiID = :id", {{"name", name}, {"id", page.id}});
+    DB::ReadInTreeWidget(w());
+    QCOMPARE(gui().tvKavetta->find(page.id)->text(0), name.left(longestName));
+    QVERIFY(clock() - begin < 2 * CLOCKS_PER_SEC);
 }
 
 void Hostile::textReadsNoFile() {
