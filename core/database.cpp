@@ -1,7 +1,10 @@
 #include "core/database.h"
 
+#include <sqlite3.h>
+
 #include <QFileInfo>
 #include <QRandomGenerator>
+#include <QSqlDriver>
 #include <QSqlError>
 #include <QSqlQuery>
 #include <QSqlRecord>
@@ -171,6 +174,19 @@ Row Database::row(const QString &sql, const Values &values) {
 }
 
 QVariant Database::value(const QString &sql, const Values &values) { return row(sql, values).value(0); }
+
+QByteArray Database::beginning(const char *table, const char *column, qint64 rowid, int size) {
+    const QVariant handle = db.driver()->handle();
+    sqlite3_blob *value = nullptr;
+    QByteArray bytes;
+    if (sqlite3_blob_open(*static_cast<sqlite3 *const *>(handle.constData()), "main", table, column, rowid, 0,
+                          &value) == SQLITE_OK) {
+        bytes.resize(qMin(size, sqlite3_blob_bytes(value)));
+        if (sqlite3_blob_read(value, bytes.data(), bytes.size(), 0) != SQLITE_OK) bytes.clear();
+    }
+    sqlite3_blob_close(value);
+    return bytes;
+}
 
 bool Database::hasTable(const QString &table) {
     return !row("select 1 from sqlite_master where type = 'table' and name = :name collate nocase", {{"name", table}})

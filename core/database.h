@@ -71,6 +71,8 @@ public:
     QVector<Row> rows(const QString &sql, const Values &values = {});  // read whole, no statement stays open
     Row row(const QString &sql, const Values &values = {});            // the first one, or an empty one
     QVariant value(const QString &sql, const Values &values = {});     // its first column, or an invalid one
+    // The first bytes of a large value, without reading the others from the disk. None when there is no such value.
+    QByteArray beginning(const char *table, const char *column, qint64 rowid, int size);
     // One after the other, for large tables. Those that are read hundreds of thousands of times go by position.
     void each(const QString &sql, const Values &values, const std::function<void(const QSqlQuery &)> &use);
     bool hasTable(const QString &table);

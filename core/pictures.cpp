@@ -6,25 +6,67 @@
 
 #include "core/paths.h"
 
-QImage decodePicture(const QByteArray &data, int widest) {
-    static const QSet<QByteArray> formats = {"bmp", "gif", "ico", "jpeg", "png", "tiff", "webp"};
-    constexpr qint64 mostPixels = 200'000'000;
+namespace {
+
+// A picture whose size was read, and nothing else yet
+struct Begun {
     QBuffer buffer;
-    buffer.setData(data);
-    QImageReader reader(&buffer);
-    if (!formats.contains(reader.format())) return {};
-    const QSize size = reader.size();
-    if (!size.isValid() || qint64(size.width()) * size.height() > mostPixels) return {};
-    reader.setAutoTransform(true);
-    const bool lies = reader.transformation() & QImageIOHandler::TransformationRotate90;
-    const int width = lies ? size.height() : size.width();
-    if (width <= widest) return reader.read();
-    const double factor = double(widest) / width;
-    reader.setScaledSize((size * factor).expandedTo({1, 1}));
-    QImage picture = reader.read();
-    picture.setDevicePixelRatio(factor);
+    QImageReader reader{&buffer};
+    QSize size;         // as it will be read; none when it may not be
+    double factor = 1;  // of its own size
+    bool isTooLarge = false;
+
+    Begun(const QByteArray &data, int widest) {
+        static const QSet<QByteArray> formats = {"bmp", "gif", "ico", "jpeg", "png", "tiff", "webp"};
+        constexpr qint64 mostPixels = 200'000'000;
+        buffer.setData(data);
+        if (!formats.contains(reader.format())) return;
+        const QSize stored = reader.size();
+        isTooLarge = qint64(stored.width()) * stored.height() > mostPixels;
+        if (!stored.isValid() || isTooLarge) return;
+        reader.setAutoTransform(true);
+        const bool lies = reader.transformation() & QImageIOHandler::TransformationRotate90;
+        size = stored;
+        if (const int width = lies ? stored.height() : stored.width(); width > widest) {
+            factor = double(widest) / width;
+            size = (stored * factor).expandedTo({1, 1});
+            reader.setScaledSize(size);
+        }
+        if (lies) size.transpose();
+    }
+};
+
+}  // namespace
+
+QImage decodePicture(const QByteArray &data, int widest) {
+    Begun begun(data, widest);
+    if (!begun.size.isValid()) return {};
+    QImage picture = begun.reader.read();
+    picture.setDevicePixelRatio(begun.factor);
     return picture;
 }
+
+QString whyNoPicture(const QByteArray &data) {
+    return Begun(data, widestInText).isTooLarge
+               ? "It has more than 200 million points. Export it and open it in another program."
+               : "It is empty, damaged or of a kind that Kavetta doesn't know.";
+}
+
+static QImage room(QSize size) {
+    QImage room(size, QImage::Format_Mono);
+    room.setText(stillToCome, "yes");
+    return room;
+}
+
+QImage roomFor(const QByteArray &data, int widest) {
+    const Begun begun(data, widest);
+    if (!begun.size.isValid()) return {};
+    QImage picture = room(begun.size);
+    picture.setDevicePixelRatio(begun.factor);
+    return picture;
+}
+
+QImage roomForAny() { return room({widestInText, widestInText * 3 / 4}); }
 
 QImage missingPicture() {
     static const QImage icon = [] {

@@ -7,8 +7,14 @@
 // Drawings (svg) are refused, as they can name other files, and so are pictures whose points would fill the memory.
 // One that is wider than told is read smaller, and naturalSize() still gives its own size.
 QImage decodePicture(const QByteArray &data, int widest = std::numeric_limits<int>::max());
+// Nothing but its size, which is known at once. Null when it is none.
+QImage roomFor(const QByteArray &data, int widest = std::numeric_limits<int>::max());
+// Why there is nothing to show, as a sentence for the user
+QString whyNoPicture(const QByteArray &data);
+QImage roomForAny();  // of unknown size: most are photos
 inline QSizeF naturalSize(const QImage &picture) { return QSizeF(picture.size()) / picture.devicePixelRatio(); }
 
+inline const QString stillToCome = "StillToCome";  // the text of an image that roomFor() gave
 // An image with this text stands for a picture that isn't there, and is never shown larger than it is.
 inline const QString ownSizeOnly = "OwnSizeOnly";
 QImage missingPicture();

@@ -1,20 +1,132 @@
 #include "core/richtext.h"
 
+#include <QAbstractTextDocumentLayout>
+#include <QDeadlineTimer>
+#include <QFutureWatcher>
+#include <QSemaphore>
+#include <QTextBlock>
+#include <QThreadPool>
+#include <QtConcurrent>
+#include <atomic>
+
+#include "core/failure.h"
 #include "core/pictures.h"
 
+struct RichText::Limits {
+    QDeadlineTimer time;
+    qint64 pixels;
+    std::atomic_bool isOver = false;  // another text is shown, or none
+};
+
+RichText::~RichText() {
+    if (limits) limits->isOver = true;
+}
+
 void RichText::setHtml(const QString &html, Pictures pictures) { QTextDocument::setHtml(tamed(html, pictures)); }
+
+void RichText::clear() {
+    if (limits) limits->isOver = true;
+    limits.reset();
+    given.clear();
+    decoding.clear();
+    QTextDocument::clear();
+}
+
+void RichText::addPicture(const QUrl &name, const QImage &room, const std::function<QByteArray()> &read) {
+    given[name] = {room, read};
+    addResource(ImageResource, name, {});  // in place of one that was missing
+}
+
+static QByteArray dataIn(const QUrl &name) {
+    const QByteArray address = name.toEncoded(), data = address.mid(address.indexOf(',') + 1);
+    const bool isBase64 = address.left(address.indexOf(',')).endsWith(";base64");
+    const QByteArray bytes = QByteArray::fromPercentEncoding(data);
+    return isBase64 ? QByteArray::fromBase64(bytes) : bytes;
+}
 
 QVariant RichText::loadResource(int type, const QUrl &name) {
     if (type != ImageResource) return QString();
     if (name.scheme() == "data") {
-        const QByteArray address = name.toEncoded(), data = address.mid(address.indexOf(',') + 1);
-        const bool isBase64 = address.left(address.indexOf(',')).endsWith(";base64");
-        const QByteArray bytes = QByteArray::fromPercentEncoding(data);
-        const QImage picture = decodePicture(isBase64 ? QByteArray::fromBase64(bytes) : bytes, widestInText);
-        if (!picture.isNull()) {
-            addResource(type, name, picture);
-            return picture;
-        }
+        const QByteArray data = dataIn(name);
+        addPicture(name, roomFor(data, widestInText), [data] { return data; });
     }
-    return missingPicture();  // without any, Qt would open the file of that name
+    const Picture picture = given.take(name);
+    QImage shown = picture.room;
+    if (isEmpty()) {
+        // A background: Qt asks for it before there are words, and only once.
+        constexpr int large = 1'000'000;
+        if (shown.isNull() || shown.width() * shown.height() > large) return {};
+        shown = decodePicture(picture.read(), widestInText);
+    } else if (shown.isNull() || !decode(name, picture)) {
+        shown = missingPicture();  // without any, Qt would open the file of that name
+    }
+    addResource(type, name, shown);
+    return shown;
+}
+
+static QImage readBeside(const std::function<QByteArray()> &read) {
+    QByteArray data;
+    try {
+        data = read();
+    } catch (const Failure &) {
+        return {};  // the icon tells it
+    }
+    // Those that are decoded at the same time need the memory of a large one.
+    constexpr int most = 200'000'000;
+    static QSemaphore memory(most);
+    const QSizeF size = naturalSize(roomFor(data));
+    const int pixels = int(qMin<double>(most, size.width() * size.height()));
+    memory.acquire(pixels);
+    const QSemaphoreReleaser release(memory, pixels);
+    return decodePicture(data, widestInText);
+}
+
+bool RichText::decode(const QUrl &name, const Picture &picture) {
+    if (!limits && isMail) limits.reset(new Limits{QDeadlineTimer(30'000), 200'000'000});
+    if (!limits) limits.reset(new Limits{QDeadlineTimer::Forever, std::numeric_limits<qint64>::max()});
+    limits->pixels -= qint64(picture.room.width()) * picture.room.height();
+    if (limits->pixels < 0) return false;
+    static QThreadPool threads;  // of their own: a search doesn't wait for them
+    auto *ready = new QFutureWatcher<QImage>(this);
+    connect(ready, &QFutureWatcherBase::finished, this, [=, this] {
+        show(name);
+        ready->deleteLater();
+    });
+    decoding[name] = QtConcurrent::run(&threads, [read = picture.read, limits = limits] {
+        return limits->isOver || limits->time.hasExpired() ? QImage() : readBeside(read);
+    });
+    ready->setFuture(decoding[name]);
+    return true;
+}
+
+void RichText::show(const QUrl &name) {
+    const auto decoded = decoding.constFind(name);
+    if (decoded == decoding.cend() || !decoded->isFinished()) return;  // it was for the text before
+    const QImage room = resource(ImageResource, name).value<QImage>();
+    QImage picture = decoded->result();
+    decoding.erase(decoded);
+    if (picture.isNull()) picture = missingPicture();
+    addResource(ImageResource, name, picture);
+    if (picture.size() == room.size())
+        emit documentLayout()->update();
+    else
+        markContentsDirty(0, characterCount());
+}
+
+void RichText::waitForPictures() {
+    for (QTextBlock block = begin(); block.isValid(); block = block.next())  // also those that nobody has looked at
+        for (auto i = block.begin(); !i.atEnd(); ++i)
+            if (const QTextImageFormat picture = i.fragment().charFormat().toImageFormat(); picture.isValid())
+                resource(ImageResource, QUrl(picture.name()));
+    for (const QUrl &name : decoding.keys()) {
+        decoding[name].waitForFinished();
+        show(name);
+    }
+}
+
+std::unique_ptr<QTextDocument> RichText::copy(const QString &html) {
+    waitForPictures();
+    std::unique_ptr<QTextDocument> text(clone(this));
+    text->setHtml(tamed(html));
+    return text;
 }

@@ -1,21 +1,51 @@
 #pragma once
 
+#include <QFuture>
+#include <QHash>
+#include <QImage>
 #include <QTextDocument>
+#include <QUrl>
+#include <functional>
+#include <memory>
 
 #include "core/html.h"
 
 // Every text whose HTML may come from anybody is one of these. It opens no file that the HTML names: it shows the
-// pictures that it was given (addResource) and those that the HTML holds itself.
+// pictures that it was given and those that the HTML holds itself.
+//
+// They are decoded beside the window. The words show at once, with room for each picture, which comes when it is ready.
 class RichText : public QTextDocument {
     Q_OBJECT
 
 public:
     explicit RichText(QObject *parent = nullptr) : QTextDocument(parent) {}
     explicit RichText(const QString &html, Pictures pictures = Pictures::Any) { setHtml(html, pictures); }
+    ~RichText();
     void setHtml(const QString &html, Pictures pictures = Pictures::Any);  // tamed
+    void clear();                                                          // with the pictures
 
-    bool isMail = false;  // of strangers, who may send more pictures than the memory bears
+    // With the room that it needs. The function gives its data, in another thread.
+    void addPicture(const QUrl &name, const QImage &room, const std::function<QByteArray()> &read);
+    void waitForPictures();  // for whoever needs more than room for them
+
+    // For paper and other programs: other HTML with the pictures of this text, all of them.
+    std::unique_ptr<QTextDocument> copy(const QString &html);
+
+    bool isMail = false;  // Strangers may send pictures that take minutes, and more than the memory bears.
 
 protected:
     QVariant loadResource(int type, const QUrl &name) override;  // Qt's printing asks for it, too
+
+private:
+    struct Limits;
+    std::shared_ptr<Limits> limits;  // of the text that is shown now
+    struct Picture {
+        QImage room;
+        std::function<QByteArray()> read;
+    };
+    QHash<QUrl, Picture> given;  // until somebody looks at them
+    QHash<QUrl, QFuture<QImage>> decoding;
+
+    bool decode(const QUrl &name, const Picture &picture);  // false for one too many
+    void show(const QUrl &name);
 };

@@ -55,6 +55,7 @@ public:
                     const QTextFormat &format) override {
         const QImage picture = pictureOf(document, format.toImageFormat());
         if (picture.isNull()) return painter->drawRect(place.adjusted(2, 2, -2, -2));
+        if (!picture.text(stillToCome).isEmpty()) return painter->fillRect(place, QColor(128, 128, 128, 40));
         const QSize size = painter->deviceTransform().mapRect(place).size().toSize();
         painter->setRenderHint(QPainter::SmoothPixmapTransform, size.width() > picture.width());
         if (size.width() >= picture.width()) return painter->drawImage(place, picture);  // on paper, too

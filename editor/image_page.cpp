@@ -139,7 +139,7 @@ void Image::Open(KavettaM &w, int DBID) {
     if (!GetImageData(w, DBID).isNull() && openObject(gui.tabImages) == DBID) return;
     if (GetBinData(w, DBID).unreadable) return;  // the user was asked for its password
     if (!GetImageData(w, DBID).isNull()) return;
-    throw Failure("This picture can't be shown. It is empty, damaged or of a kind that Kavetta doesn't know.");
+    throw Failure("This picture can't be shown. " + whyNoPicture(GetImageDataOnly(w, DBID)));
 }
 
 void Image::Clear(KavettaM &w) {

@@ -1,7 +1,5 @@
 #include "editor/images.h"
 
-#include <QUrl>
-
 #include "core/database.h"
 #include "core/pictures.h"
 #include "core/richtext.h"
@@ -9,23 +7,26 @@
 #include "mainwindow/kavettam.h"
 
 void Image::InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocument *document) {
-    const auto *text = qobject_cast<RichText *>(document);
-    qint64 mostPixels = text && text->isMail ? 200'000'000 : std::numeric_limits<qint64>::max();
     Database db(w.DBName);
-    auto onFailure = Decrypt::OnFailure::Ask;  // once for a page, however many pictures it has
+    bool isPasswordKnown = false;  // asked for once for a page, however many pictures it has
     for (const QString &CID : CIDList) {
-        const Row row = db.row("select binFormatType, binData from binObj where binID=:CID limit 1", {{"CID", CID}});
+        const Row row = db.row("select rowid, binFormatType from binObj where binID=:CID limit 1", {{"CID", CID}});
         if (row.isEmpty()) continue;
         const QString format = row["binFormatType"].toString();
         const QStringList shown = {"png", "tif", "jpg", "jpeg", "gif", "bmp"};
         if (std::none_of(shown.begin(), shown.end(), [&](const QString &kind) { return format.indexOf(kind, 2) > 1; }))
             continue;
-        const auto data = Decrypt::DecryptData(w, row["binData"].toByteArray(), onFailure);
-        if (!data) onFailure = Decrypt::OnFailure::Silent;
-        const QImage image = decodePicture(data.value_or(QByteArray()), widestInText);
-        mostPixels -= qint64(image.width()) * image.height();
-        if (mostPixels < 0) return;
-        if (!image.isNull()) document->addResource(QTextDocument::ImageResource, QUrl("cid:" + CID), image);
+        const auto read = [file = w.DBName, CID] {
+            return Database(file).value("select binData from binObj where binID=:CID", {{"CID", CID}}).toByteArray();
+        };
+        constexpr int enough = 100'000;  // for a camera's remarks and the size behind them
+        const QByteArray beginning = db.beginning("binObj", "binData", row["rowid"].toLongLong(), enough);
+        const bool isEncrypted = Encrypt::isEncrypted(beginning);
+        if (isEncrypted && !std::exchange(isPasswordKnown, true)) Decrypt::DecryptData(w, read());
+        QImage room = isEncrypted ? roomForAny() : roomFor(beginning, widestInText);
+        if (room.isNull()) room = roomFor(read(), widestInText);
+        static_cast<RichText *>(document)->addPicture(
+            QUrl("cid:" + CID), room, [read, open = Decrypt::withKnownPasswords(w)] { return open(read()); });
     }
 }
 

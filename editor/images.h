@@ -10,8 +10,7 @@ class QTextDocument;
 // which ResizeApply stores. How large the page shows it is another matter.
 namespace Image {
 
-// Gives the document the stored pictures of these identifiers, for HTML that names them by reference. Of a stranger's
-// mail it takes as many as the memory bears.
+// Gives the document the stored pictures of these identifiers, for HTML that names them by reference.
 void InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocument *document);
 QByteArray GetImageDataOnly(KavettaM &w, int DBID);  // decrypted; empty when there is none
 

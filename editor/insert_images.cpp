@@ -123,8 +123,9 @@ static void insertPictureFile(KavettaM &w, const QString &path) {
     const Edit::ActiveEditor active = Edit::GetActiveEditor(w);
     const auto place = placeInText(w, active);
     if (!place) return;
-    const QImage picture = decodePicture(readWholeFile(path), widestInText);
-    if (picture.isNull()) throw Refused("It can't be read as a picture.");
+    const QByteArray data = readWholeFile(path);
+    const QImage picture = decodePicture(data, widestInText);
+    if (picture.isNull()) throw Refused("This picture can't be shown. " + whyNoPicture(data));
     Database db(w.DBName);
     const Object object = ImportImageFile(db, path, itemId(place->parent), place->owner);
     showMade(w, object, "_image.png");

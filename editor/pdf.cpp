@@ -12,10 +12,10 @@
 #include <memory>
 
 #include "core/database.h"
-#include "core/html.h"
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/paths.h"
+#include "core/richtext.h"
 #include "editor/edit.h"
 #include "editor/fitted_pictures.h"
 #include "encryption/encryption.h"
@@ -144,10 +144,11 @@ QByteArray PDF::Render(const QTextEdit &editor, QPageSize::PageSizeId size, cons
     printer.setTitle(title);
     printer.setPageLayout({QPageSize(size), QPageLayout::Portrait, {10, 10, 10, 10}, QPageLayout::Millimeter});
 
-    // A copy, which has the pictures; by way of HTML it loses the marks of the spell check.
-    const std::unique_ptr<QTextDocument> pages(editor.document()->clone(editor.document()));
+    // By way of HTML the copy loses the marks of the spell check.
+    const BusyCursor busy;
     const QTextCursor cursor = Edit::chosen(editor);
-    pages->setHtml(tamed(cursor.hasSelection() ? cursor.selection().toHtml() : editor.toHtml()));
+    const auto pages = static_cast<RichText *>(editor.document())
+                           ->copy(cursor.hasSelection() ? cursor.selection().toHtml() : editor.toHtml());
     fitPictures(pages.get());
     // The paper in the document's own units, or the text would be printed at another size than it has.
     pages->documentLayout()->setPaintDevice(editor.viewport());

@@ -128,6 +128,14 @@ std::optional<QByteArray> Decrypt::DecryptData(KavettaM &w, const QByteArray &st
     return opened ? std::optional(opened->plain) : std::nullopt;
 }
 
+std::function<QByteArray(const QByteArray &)> Decrypt::withKnownPasswords(const KavettaM &w) {
+    return [passwords = known(w)](const QByteArray &stored) {
+        if (!Encrypt::isEncrypted(stored)) return stored;
+        const auto opened = GnuPG::decrypt(messageIn(stored), passwords);
+        return opened ? opened->plain : QByteArray();
+    };
+}
+
 std::optional<QString> Decrypt::DecryptText(KavettaM &w, int DBID, const QByteArray &stored, OnFailure onFailure) {
     const auto plain = DecryptData(w, stored, onFailure);
     if (!plain) return {};

@@ -2,6 +2,7 @@
 
 #include <QByteArray>
 #include <QString>
+#include <functional>
 #include <optional>
 
 #include "core/secrets.h"
@@ -46,6 +47,8 @@ enum class OnFailure { Ask, Silent };
 // an empty file, the value goes there.
 std::optional<QByteArray> DecryptData(KavettaM &w, const QByteArray &stored, OnFailure onFailure = OnFailure::Ask,
                                       const QString &target = {});
+// The same for other threads, with the passwords that are known now. Gives nothing for what stays closed.
+std::function<QByteArray(const QByteArray &stored)> withKnownPasswords(const KavettaM &w);
 // The text of an object. It may have come from a stranger, who can't know which pictures are the user's: it names those
 // that came with it and no others.
 std::optional<QString> DecryptText(KavettaM &w, int DBID, const QByteArray &stored,

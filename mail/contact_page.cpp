@@ -25,7 +25,10 @@ namespace {
 const char Stored[] = "stored";
 
 void showPhoto(QLabel *label, const QByteArray &stored) {
-    const QPixmap photo = QPixmap::fromImage(decodePicture(stored));
+    constexpr int wide = 1000;  // wider than any frame: a card may bring a photo of any size
+    QImage picture = decodePicture(stored, wide);
+    picture.setDevicePixelRatio(1);
+    const QPixmap photo = QPixmap::fromImage(picture);
     const QSize frame = label->parentWidget()->contentsRect().size();
     label->setFixedSize(photo.isNull() ? frame : photo.size().scaled(frame, Qt::KeepAspectRatio));
     label->setPixmap(photo);

@@ -41,7 +41,7 @@ static QHash<QString, QByteArray> fetch(KavettaM &w, const QStringList &addresse
         QObject::connect(reply, &QNetworkReply::finished, &loop, [&, reply, address] {
             const QByteArray data = reply->error() == QNetworkReply::NoError ? reply->readAll() : QByteArray();
             arrived += data.size();
-            if (!decodePicture(data).isNull()) pictures[address] = data;
+            if (!roomFor(data).isNull()) pictures[address] = data;
             progress->setValue(addresses.size() - --missing);
             if (missing == 0) loop.quit();
         });

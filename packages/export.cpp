@@ -14,6 +14,7 @@
 #include "core/names.h"
 #include "core/paths.h"
 #include "core/references.h"
+#include "core/richtext.h"
 #include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mail/vcard.h"
@@ -129,7 +130,7 @@ void SaveAs(KavettaM &w, QTextDocument &pDocument, const QString &pDocTitle, int
         html.replace(QRegularExpression("cid:([0-9]+)\""), "\\1.html\"");
         writeFile(target, SaveAsPrepare(html).toUtf8());
     } else {
-        writeFile(target, odfOf(pDocument));
+        writeFile(target, odfOf(static_cast<RichText &>(pDocument)));
     }
     w.LastUsedSaveAsDir = folder;
     tellSaved(w, QDir::toNativeSeparators(target));

@@ -6,14 +6,12 @@
 #include <QBuffer>
 #include <QFontInfo>
 #include <QTextBlock>
-#include <QTextDocument>
 #include <QTextDocumentWriter>
 #include <QTextList>
 #include <QTextTable>
-#include <memory>
 
 #include "core/failure.h"
-#include "core/html.h"
+#include "core/richtext.h"
 #include "editor/fitted_pictures.h"
 
 namespace {
@@ -195,10 +193,8 @@ void prepareFormats(QTextDocument &page) {
 
 }  // namespace
 
-QByteArray odfOf(QTextDocument &document) {
-    // A copy, which has the pictures; by way of HTML it loses the marks of the spell check.
-    const std::unique_ptr<QTextDocument> page(document.clone(&document));
-    page->setHtml(tamed(document.toHtml()));
+QByteArray odfOf(RichText &document) {
+    const auto page = document.copy(document.toHtml());  // without the marks of the spell check
     prepareTables(*page);
     prepareFormats(*page);
     setWidths(*page);

@@ -2,7 +2,7 @@
 
 #include <QByteArray>
 
-class QTextDocument;
+class RichText;
 
 // A text as word processors open it, on A4
-QByteArray odfOf(QTextDocument &document);
+QByteArray odfOf(RichText &document);

@@ -2,6 +2,7 @@
 #include "core/kinds.h"
 #include "core/paths.h"
 #include "core/references.h"
+#include "core/richtext.h"
 #include "encryption/encryption.h"
 #include "encryption/gnupg.h"
 #include "mail/account_page.h"
@@ -223,6 +224,7 @@ void Encryption::aMailOpensWithThePasswordForSharing() {
     QCOMPARE(gui().lblImageView->pixmap(Qt::ReturnByValue).toImage().pixelColor(0, 0), QColor(Qt::red));
     KVObject::GetDataForViewOrPlay(w(), Entry::Email, mail);
     QVERIFY(gui().txtEmailViewer->toPlainText().startsWith("Look here"));
+    static_cast<RichText *>(gui().txtEmailViewer->document())->waitForPictures();
     QVector<QColor> shown;
     for (const QString &id : ScanForCIDs(gui().txtEmailViewer->toHtml()))
         shown << qvariant_cast<QImage>(

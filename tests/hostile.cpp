@@ -32,6 +32,8 @@ private slots:
     void goodTextStays();
     void takenOverTextFetchesNothing();
     void pictures();
+    void picturesKeepNobodyWaiting_data();
+    void picturesKeepNobodyWaiting();
     void dictionaries();
 };
 
@@ -188,10 +190,11 @@ void Hostile::textReadsNoFile() {
     answersAtOnce("link", [&] { emit gui().txtDocViewer->anchorClicked("cid:" + QString::number(note)); });
     QVERIFY(QToolTip::text().contains("Dear friend"));
     QToolTip::hideText();
-    add(Entry::Document, "Letter");
+    const int letter = add(Entry::Document, "Letter");
     answersAtOnce("page", [&] { emit gui().tvKavetta->itemDoubleClicked(gui().tvKavetta->currentItem(), 0); });
     QVERIFY(gui().txtDocViewer->toPlainText().contains("Dear friend"));
     answersAtOnce("PDF", [&] { gui().actionPDFA4->trigger(); });
+    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(letter));  // not the PDF, which opens in another program
     answersAtOnce("editor", [&] { KVObject::EditObj(w(), false); });
     for (const int type : {Entry::Note, Entry::Document}) {
         add(type, "Preview");
@@ -306,6 +309,57 @@ void Hostile::pictures() {
     QCOMPARE(naturalSize(large), QSizeF(8000, 400));
     QVERIFY(decodePicture(encoded({15000, 15000}, "PNG"), 2000).isNull());
     QVERIFY(decodePicture("").isNull());
+}
+
+void Hostile::picturesKeepNobodyWaiting_data() {
+    QTest::addColumn<int>("type");
+    QTest::addColumn<bool>("inside");
+    QTest::newRow("with a mail") << int(Entry::Email) << false;
+    QTest::newRow("in a mail") << int(Entry::Email) << true;
+    QTest::newRow("with a document") << int(Entry::Document) << false;
+    QTest::newRow("in a document") << int(Entry::Document) << true;
+}
+void Hostile::picturesKeepNobodyWaiting() {
+    QFETCH(int, type);
+    QFETCH(bool, inside);
+    start();
+    QImage large(14000, 14000, QImage::Format_Mono);
+    large.fill(0);
+    QBuffer file;
+    large.save(&file, "PNG");
+    const QByteArray png = file.data();
+    QString html = "<p>Dear friend</p>";
+    const int text = 5000;
+    for (int id = text + 1; id <= text + 40; ++id) {
+        const QByteArray other = png + QByteArray::number(id);  // each is read for itself
+        const QString name = "cid:" + QString::number(id), data = "data:image/png;base64," + other.toBase64();
+        html += "<p><img src=\"" + (inside ? data : name) + "\"></p>";
+        db().insert("binObj", {{"binID", id},
+                               {"binType", 503},
+                               {"binBelongsToID", text},
+                               {"binFormatType", "image/png,png,503,1"},
+                               {"binData", other}});
+    }
+    const bool isMail = type == Entry::Email;
+    if (isMail)
+        db().insert("MailObj", {{"moID", text}, {"moType", type}, {"moMStatus", "R"}, {"moHTMLBody", html}});
+    else
+        db().insert("DocObj", {{"docID", text}, {"docType", type}, {"docData", html}});
+    AddItemToTree(w(), nullptr, text, "Text", type);
+
+    const auto cpu = [] {  // of this thread
+        timespec time;
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+        return double(time.tv_sec) + time.tv_nsec / 1e9;
+    };
+    const double begin = cpu();
+    KVObject::GetDataForViewOrPlay(w(), type, text);
+    const QTextEdit *page = isMail ? gui().txtEmailViewer : gui().txtDocViewer;
+    page->window()->grab();
+    QTest::qWait(500);
+    const double seconds = cpu() - begin;
+    QVERIFY2(seconds < 1, qPrintable(QString::number(seconds)));
+    QVERIFY(page->toPlainText().startsWith("Dear friend"));
 }
 
 void Hostile::dictionaries() {

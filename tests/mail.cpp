@@ -8,6 +8,7 @@
 
 #include "core/html.h"
 #include "core/kinds.h"
+#include "core/richtext.h"
 #include "editor/images.h"
 #include "encryption/gnupg.h"
 #include "mail/account_page.h"
@@ -84,6 +85,7 @@ private:
     }
     // The colour of the first picture in a text; invalid when it is not shown
     static QColor firstPicture(const QTextEdit *text) {
+        static_cast<RichText *>(text->document())->waitForPictures();
         for (QTextBlock block = text->document()->begin(); block.isValid(); block = block.next())
             for (auto it = block.begin(); !it.atEnd(); ++it)
                 if (const QTextCharFormat format = it.fragment().charFormat(); format.isImageFormat()) {

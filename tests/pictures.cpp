@@ -2,6 +2,8 @@
 #include <QMimeData>
 #include <QTextBlock>
 
+#include "core/paths.h"
+#include "core/pictures.h"
 #include "core/references.h"
 #include "core/richtext.h"
 #include "editor/fitted_pictures.h"
@@ -18,6 +20,7 @@ class PicturePages : public QObject, protected Program {
 private slots:
     void showInTextsForGood();
     void aPageEndsInNoPicture();
+    void comeBesideTheWords();
     void standBelowWordsThatLeaveNoRoom();
     void fitThePage_data();
     void fitThePage();
@@ -112,7 +115,7 @@ void PicturePages::showInTextsForGood() {
         gui().txtDocEditor->redo();
         copyFiles({broken});
         gui().actionEditPasteImage->trigger();
-        QVERIFY(answers.said.last().contains("can't be read"));
+        QVERIFY(answers.said.last().contains("damaged"));
         const QString plan = folder.filePath("plan.txt");
         QVERIFY(QFile::copy(broken, plan));
         copyFiles({plan});
@@ -154,6 +157,48 @@ void PicturePages::showInTextsForGood() {
     QVERIFY(original.open(QIODevice::ReadOnly));
     QCOMPARE(stored(db().value("select binID from binObj where binDisplayName like '50%'").toInt()),
              original.readAll());
+}
+
+// A diary whose photos are still read
+void PicturePages::comeBesideTheWords() {
+    start();
+    {
+        DialogAnswers answers({"Diary"});
+        gui().actionNewDocument->trigger();
+    }
+    const int diary = openObject(gui().stabDocEdit), photos = 30;
+    const QByteArray photo = encoded(picture(6000, 4000), "JPG");
+    QString html;
+    for (int i = 0; i < photos; ++i)
+        html +=
+            QString("<p>Day %1<br><img src=\"cid:%2\"></p>").arg(i).arg(add("Photo", photo, "image/jpeg,jpg,503,1"));
+    db().run("update DocObj set docData=:html where docID=:id", {{"html", html}, {"id", diary}});
+    db().run("update binObj set binBelongsToID=:id", {{"id", diary}});
+    restart();
+    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(diary));
+    gui().actionEdit->trigger();
+    auto *text = static_cast<RichText *>(gui().txtDocEditor->document());
+    const auto isLoading = [&] {
+        const int last = ScanForCIDs(text->toHtml()).last().toInt();
+        const QVariant found = text->resource(QTextDocument::ImageResource, QUrl("cid:" + QString::number(last)));
+        return !found.value<QImage>().text(stillToCome).isEmpty();
+    };
+    QVERIFY(isLoading());
+    const QSizeF size = text->size();
+    text->setModified();
+    gui().btnSaveDoc->click();
+    QCOMPARE(ScanForCIDs(db().value("select docData from DocObj where docID=:id", {{"id", diary}}).toString()).size(),
+             photos);
+    gui().actionPDFA4->trigger();  // waits for them
+    QVERIFY(!isLoading());
+    QCOMPARE(text->size(), size);
+    QProcess reader;
+    const QTemporaryDir folder;
+    writeFile(folder.filePath("diary.pdf"),
+              db().value("select binData from binObj where binFormatType like '%pdf%'").toByteArray());
+    reader.start("pdfimages", {"-list", folder.filePath("diary.pdf")});
+    reader.waitForFinished();
+    QCOMPARE(reader.readAllStandardOutput().count(" image "), photos);
 }
 
 void PicturePages::standBelowWordsThatLeaveNoRoom() {

@@ -5,6 +5,8 @@
 
 #include "core/kinds.h"
 #include "core/names.h"
+#include "core/pictures.h"
+#include "core/richtext.h"
 #include "core/tree_rows.h"
 #include "editor/documents.h"
 #include "mail/mail_pages.h"
@@ -48,13 +50,14 @@ class TreeItems : public QObject, protected Program {
     int pictures(int DBID) {  // that a reader of the document sees
         Doc::GetDocDataForView(w(), DBID, false);
         int seen = 0;
-        QTextDocument *page = gui().txtDocViewer->document();
+        auto *page = static_cast<RichText *>(gui().txtDocViewer->document());
+        page->waitForPictures();
         for (QTextBlock block = page->begin(); block.isValid(); block = block.next())
             for (auto it = block.begin(); !it.atEnd(); ++it) {
                 const QTextImageFormat image = it.fragment().charFormat().toImageFormat();
                 if (!image.isValid()) continue;
                 const QVariant found = page->resource(QTextDocument::ImageResource, image.name());
-                seen += !found.value<QImage>().isNull() || !found.value<QPixmap>().isNull();
+                seen += found.value<QImage>().text(ownSizeOnly).isEmpty();
             }
         setOpenObject(gui().stabDocView, 0);
         return seen;

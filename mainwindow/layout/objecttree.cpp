@@ -34,18 +34,25 @@ QVector<Object> KVTree::TraverseTreeItem(const QTreeWidgetItem *start) {
     return found;
 }
 
+// Those of a stranger's tree may be of any size.
+static QIcon readIcon(const QByteArray &stored) {
+    constexpr int shown = 22, largest = 256;
+    const QSizeF size = naturalSize(roomFor(stored));
+    if (qMax(size.width(), size.height()) > largest) return {};
+    QImage picture = decodePicture(stored, shown);
+    picture.setDevicePixelRatio(1);
+    return picture.isNull() ? QIcon() : QIcon(QPixmap::fromImage(picture));
+}
+
 QList<QTreeWidgetItem *> KVTree::itemsFor(const QVector<TreeRow> &rows,
                                           const std::function<QTreeWidgetItem *(const TreeRow &)> &make) {
     QHash<const char *, QIcon> icons;  // items with the same one share its bytes
     QList<QTreeWidgetItem *> top;
     QVector<QTreeWidgetItem *> above;
     for (const TreeRow &row : rows) {
-        QTreeWidgetItem *item = make(row);
         auto icon = icons.constFind(row.icon.constData());
-        if (icon == icons.cend()) {
-            const QPixmap pixmap = QPixmap::fromImage(decodePicture(row.icon));
-            icon = icons.insert(row.icon.constData(), pixmap.isNull() ? QIcon() : QIcon(pixmap));
-        }
+        if (icon == icons.cend()) icon = icons.insert(row.icon.constData(), readIcon(row.icon));
+        QTreeWidgetItem *item = make(icon->isNull() ? TreeRow{row.id, row.type, row.level, row.name, {}} : row);
         if (!icon->isNull()) item->setIcon(0, *icon);
         above.resize(row.level);
         above.isEmpty() ? void(top << item) : above.last()->addChild(item);
