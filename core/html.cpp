@@ -175,13 +175,18 @@ public:
 
     QString html() {
         bool style = false;
-        for (const Piece &piece : pieces) {
+        const QVector<int> ends = endsOfHidden();
+        for (int i = 0; i < pieces.size(); ++i) {
+            const Piece &piece = pieces[i];
             if (!style) addText(piece.text);
             // Every rule is tried on every tag.
             else if (qint64(piece.text.size()) * pieces.size() < 500'000'000)
                 out += harmlessStyle(piece.text.toString().remove("<!--").remove("-->").remove('<'));
             style = piece.tag == "style" && !piece.closes;
-            if (known().contains(piece.tag)) piece.closes ? close(piece.tag) : open(piece);
+            if (ends[i] >= 0)
+                i = ends[i];  // with the tag that closes it
+            else if (known().contains(piece.tag))
+                piece.closes ? close(piece.tag) : open(piece);
         }
         return out;
     }
@@ -199,6 +204,28 @@ private:
         int items;
     };
     QVector<List> lists;
+
+    // Newsletters hide what other programs are to show. For each tag that does, where it is closed; -1 for all others.
+    QVector<int> endsOfHidden() const {
+        static const QRegularExpression none("display\\s*:\\s*none", QRegularExpression::CaseInsensitiveOption);
+        const auto hides = [](const Attribute &attribute) {
+            return attribute.name == "style" && attribute.value.toString().contains(none);
+        };
+        QVector<int> ends(pieces.size(), -1);
+        QHash<QString, QVector<int>> open;
+        for (int i = 0; i < pieces.size(); ++i) {
+            const Piece &piece = pieces[i];
+            const bool isHidden = std::any_of(piece.attributes.begin(), piece.attributes.end(), hides);
+            if (piece.tag == "img") {
+                if (isHidden) ends[i] = i;
+            } else if (!piece.closes && !piece.closesItself) {
+                open[piece.tag] << (isHidden ? i : -1);
+            } else if (QVector<int> &begun = open[piece.tag]; piece.closes && !begun.isEmpty()) {
+                if (const int begin = begun.takeLast(); begin >= 0) ends[begin] = i;
+            }
+        }
+        return ends;
+    }
 
     static const QSet<QString> &known() {  // to Qt. The others would only make the page deeper.
         static const QSet<QString> tags = {

@@ -77,15 +77,30 @@ bool Mail::hasTooManyTables(const QString &HTMLBody) {
     return HTMLBody.count("<td>") + HTMLBody.count("<tr>") + HTMLBody.count("<table") > 300;
 }
 
+// Words without a colour of their own, unless their background is theirs, too
+static QString inPlainColor(const QString &html) {
+    static const QRegularExpression color("(?<![-\\w])color\\s*[:=][^;\"]*;?",
+                                          QRegularExpression::CaseInsensitiveOption);
+    return withTags(html, [](QString &tag) {
+        if (!tag.contains("background")) tag.remove(color);
+    });
+}
+
 QString Mail::StripHTMLBody(const QString &HTMLBody) {
     static const QRegularExpression tags("<table[^<>]*>|<td [^<>]*>|<td>|<tr>|</td>|</tr>|</table>|</?tbody>");
     QString html;
     int copied = 0;
+    QVector<bool> colored = {false};  // whether each open table and cell stood on a colour, which goes with it
     for (auto found = tags.globalMatch(HTMLBody); found.hasNext();) {
-        const QRegularExpressionMatch tag = found.next();
-        html += HTMLBody.midRef(copied, tag.capturedStart() - copied);
-        if (tag.capturedRef().endsWith(QLatin1String("tbody>"))) html += "<br>";
-        copied = tag.capturedEnd();
+        const QRegularExpressionMatch match = found.next();
+        const QString tag = match.captured(), before = HTMLBody.mid(copied, match.capturedStart() - copied);
+        html += colored.last() ? inPlainColor(before) : before;
+        if (tag.endsWith("tbody>")) html += "<br>";
+        if (tag.startsWith("<table") || tag.startsWith("<td"))
+            colored << (colored.last() || tag.contains("bgcolor") || tag.contains("background"));
+        else if (colored.size() > 1 && (tag == "</table>" || tag == "</td>"))
+            colored.removeLast();
+        copied = match.capturedEnd();
     }
     return html + HTMLBody.midRef(copied);
 }

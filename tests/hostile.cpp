@@ -274,6 +274,8 @@ void Hostile::goodTextStays() {
     QVERIFY2(after.toHtml().contains("border-top:1px; border-right:1px; border-bottom:1px;"),
              qPrintable(after.toHtml()));
     QCOMPARE(wordsOf("<p>one</p><p>two &amp; three</p>"), QString("one\ntwo & three"));
+    QCOMPARE(wordsOf("<div style='DISPLAY: none'><div>Preview</div>...</div><p>News</p><p style='display:none'>all"),
+             QString("News\nall"));
 }
 
 void Hostile::takenOverTextFetchesNothing() {

@@ -731,6 +731,10 @@ void Mails::readsPagesOfNewsletters() {
         "<img src=\"cid:5\"><img src=_KVPlaceHolder><img src=\"http://x.org/d.php\">");
     QCOMPARE(Mail::StripHTMLBody("x<table border=1><tbody><tr><td class=\"a\">A</td><td>B</td></tr></tbody></table>"),
              "x<br>AB<br>");
+    const QString word = "<span style=\" color:#ffffff;\">News</span>";
+    QCOMPARE(
+        Mail::StripHTMLBody("<table><tr><td bgcolor=\"#000000\">" + word + "</td><td>" + word + "</td></tr></table>"),
+        "<span style=\" \">News</span>" + word);
     const QString cell = "<table><tr><td>";
     QVERIFY(!Mail::hasTooManyTables(cell.repeated(100)));
     QVERIFY(Mail::hasTooManyTables(cell.repeated(100) + "<td>"));
