@@ -1,24 +1,25 @@
 #include "editor/clipboard_commands.h"
 
 #include <QClipboard>
-#include <QKeyEvent>
 #include <QMimeData>
 #include <QTextBlock>
 #include <QTextEdit>
 #include <QTextList>
 #include <QWebEngineView>
 
+#include "core/html.h"
+#include "core/references.h"
 #include "editor/edit.h"
 #include "editor/insert_images.h"
 #include "editor/show_html.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/layout/text_page.h"
 #include "mainwindow/messages.h"
-#include "tree/copy.h"
 
 // Those of web pages and office programs lie elsewhere, and most of them can be copied one by one.
-static void tellMissingPictures(KavettaM &w, const QString &from, const QTextDocumentFragment &taken) {
+static void tellMissingPictures(KavettaM &w, const QString &from, const QString &taken) {
     static const QRegularExpression picture("<img\\b", QRegularExpression::CaseInsensitiveOption);
-    const int missing = from.count(picture) - taken.toHtml().count(picture);
+    const int missing = from.count(picture) - taken.count(picture);
     if (missing > 0) tellCount(w, 3401, missing);
 }
 
@@ -37,23 +38,24 @@ static void joinList(QTextList *list, const QTextCursor &pasted, int from) {
 
 bool pasteText(KavettaM &w, QTextEdit *editor, const QMimeData *copied) {
     if (!copied->urls().value(0).toLocalFile().isEmpty()) return false;  // a file manager adds the address as text
-    if (copied->hasHtml()) {
+    if (copied->hasHtml() && editor->acceptRichText()) {
         const QString whole = copied->html();
-        QTextDocumentFragment text = harmless(whole);
+        // A stranger's page can name any picture of the user's, and a mail would take it along.
+        const QString html =
+            CopiedText::isFromHere(*copied) ? whole : keepReferences(tamed(whole, Pictures::Enclosed), {});
+        const QTextDocumentFragment text = harmless(html);
         if (text.isEmpty()) return false;
-        const QString html = withOwnPictures(w, Edit::GetActiveEditor(w).DBID, whole);
-        if (html != whole) text = harmless(html);
         QTextCursor caret = editor->textCursor();
         const int from = caret.selectionStart();
         QTextList *list = caret.currentList();
-        showHtml(w, caret, text);
+        showHtml(w, caret, html, Pictures::Enclosed);
         caret.joinPreviousEditBlock();  // not earlier: the text knows its tables only when it is whole
         joinList(list, caret, from);
         Edit::fitColumns(editor->document());
         caret.endEditBlock();
-        tellMissingPictures(w, html, text);
+        tellMissingPictures(w, whole, text.toHtml());
     } else if (copied->hasText()) {
-        editor->insertPlainText(copied->text());
+        editor->insertPlainText(tamedText(copied->text()));
     } else {
         return false;
     }
@@ -61,33 +63,15 @@ bool pasteText(KavettaM &w, QTextEdit *editor, const QMimeData *copied) {
     return true;
 }
 
-namespace {
-
-class PasteKey : public QObject {
-public:
-    explicit PasteKey(KavettaM &w) : QObject(&w), w(w) {}
-
-    bool eventFilter(QObject *target, QEvent *event) override {
-        if (event->type() != QEvent::KeyPress || !static_cast<QKeyEvent *>(event)->matches(QKeySequence::Paste))
-            return false;
-        auto *editor = static_cast<QTextEdit *>(target);
-        if (editor != Edit::editorAbove(w) || editor->isReadOnly()) return false;
-        guard(w, [&] {
-            if (!pasteText(w, editor, QApplication::clipboard()->mimeData())) w.on_actionEditPasteImage_triggered();
-        });
-        return true;
-    }
-
-private:
-    KavettaM &w;
-};
-
-}  // namespace
-
 void takeOverPasting(KavettaM &w) {
-    auto *key = new PasteKey(w);
     for (auto *editor : w.findChildren<QTextEdit *>())
-        if (editor->acceptRichText()) editor->installEventFilter(key);
+        if (auto *text = dynamic_cast<TakesText *>(editor))
+            text->take = [&w, editor](const QMimeData *copied) {
+                guard(w, [&] {
+                    if (!pasteText(w, editor, copied) && editor == Edit::editorAbove(w))
+                        Edit::PasteImageFromMime(w, copied);
+                });
+            };
 }
 
 void KavettaM::on_actionCopySourceToClipboard_triggered(bool) {

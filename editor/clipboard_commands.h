@@ -7,4 +7,4 @@ class QTextEdit;
 // Inserts the formatted or plain text that was copied or dragged. False when there is none, but perhaps a picture.
 bool pasteText(KavettaM &w, QTextEdit *editor, const QMimeData *copied);
 
-void takeOverPasting(KavettaM &w);  // the paste key of the editors does what the menu does
+void takeOverPasting(KavettaM &w);  // whatever gets into a text of the window, by keys or mouse, goes through it

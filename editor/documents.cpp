@@ -14,7 +14,6 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
-#include "tree/copy.h"
 #include "tree/objects.h"
 #include "tree/tree.h"
 
@@ -106,7 +105,7 @@ bool Doc::GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
         if (page->encrypted) gui.chkDocEditEncrypt->setChecked(true);
         QTextBlockFormat newPage;
         newPage.setPageBreakPolicy(QTextFormat::PageBreak_AlwaysBefore);
-        append(w, gui.txtDocEditor, openObject(gui.stabDocEdit), page->html, newPage);
+        append(w, gui.txtDocEditor, page->html, newPage);
         return true;
     }
     gui.chkDocEditEncrypt->setChecked(page->encrypted);
@@ -122,7 +121,8 @@ bool Doc::GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
 
 void Doc::GetDocDataForView(KavettaM &w, int DBID, bool InvoiceMode) {
     const Ui_Kavetta &gui = w.KVGui;
-    QTextEdit *viewer = InvoiceMode ? gui.txtInvoiceViewer : gui.txtDocViewer;
+    QTextEdit *viewer = gui.txtDocViewer;
+    if (InvoiceMode) viewer = gui.txtInvoiceViewer;
     viewer->clear();
     if (!InvoiceMode) setOpenObject(gui.stabDocView, 0);
     const auto page = readPage(w, DBID);
@@ -142,16 +142,16 @@ void Doc::GetDocDataForMailEdit(KavettaM &w, int DBID) {
     const auto page = readPage(w, DBID);
     if (!page) return;
     if (page->encrypted) w.KVGui.chkEmailSendEncrypt->setChecked(true);  // what was secret stays it on its way
-    append(w, w.KVGui.txtEmailEditor, openObject(w.KVGui.stabEmailSend), page->html);
+    append(w, w.KVGui.txtEmailEditor, page->html);
 }
 
-void Doc::append(KavettaM &w, QTextEdit *editor, int DBID, const QString &html, const QTextBlockFormat &first) {
+void Doc::append(KavettaM &w, QTextEdit *editor, const QString &html, const QTextBlockFormat &first) {
     QTextCursor end(editor->document());
     end.movePosition(QTextCursor::End);
     end.beginEditBlock();
     if (!editor->document()->isEmpty()) end.insertBlock(first, QTextCharFormat());
     const int added = end.position();
-    showHtml(w, end, DBID > 0 ? withOwnPictures(w, DBID, html) : html);
+    showHtml(w, end, html);
     end.endEditBlock();
     editor->moveCursor(QTextCursor::End);  // first, so that the caret comes to the top of what is to be seen
     end.setPosition(added);
@@ -185,7 +185,7 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
     gui.txtDocEditor->clear();
     gui.txtDocEditor->insertHtml(title->toHtmlEscaped());
     if (!title->isEmpty()) gui.txtDocEditor->textCursor().insertBlock();  // the user writes below it
-    if (begun) showHtml(w, gui.txtDocEditor->textCursor(), written);
+    if (begun) showHtml(w, gui.txtDocEditor->textCursor(), written.toHtml());
     Edit::EnforceFontSettings(w, gui.txtDocEditor);
     gui.txtDocEditor->document()->clearUndoRedoStacks();  // nothing of the user's to take back
     gui.txtDocEditTitle->setText(*title);

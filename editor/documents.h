@@ -17,7 +17,7 @@ bool GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode);
 void GetDocDataForView(KavettaM &w, int DBID, bool InvoiceMode);
 void GetDocDataForMailEdit(KavettaM &w, int DBID);  // behind what is written there
 // Adds the text of another page behind that of an object, which gets pictures of its own, and shows where it begins.
-void append(KavettaM &w, QTextEdit *editor, int DBID, const QString &html, const QTextBlockFormat &first = {});
+void append(KavettaM &w, QTextEdit *editor, const QString &html, const QTextBlockFormat &first = {});
 
 enum class New { Document, Note, Folder };
 // Asks for the title and opens the new page in the editor. Unless told, the editor's box for notes says what it is.

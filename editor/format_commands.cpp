@@ -11,7 +11,6 @@
 #include "editor/show_html.h"
 #include "editor/styles.h"
 #include "mainwindow/kavettam.h"
-#include "tree/copy.h"
 
 namespace {
 
@@ -270,7 +269,7 @@ void KavettaM::on_actionInsertSignature_triggered(bool) {
                                          {{"maID", KVGui.cbxEmailSender->currentData()}})
                                   .toString();
     if (signature.isEmpty()) return;
-    showHtml(*this, editor->textCursor(), withOwnPictures(*this, Edit::GetActiveEditor(*this).DBID, signature));
+    showHtml(*this, editor->textCursor(), signature);
 }
 
 // The page as HTML with its paragraphs close together, for mails

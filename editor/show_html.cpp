@@ -3,11 +3,14 @@
 #include <QTextBlock>
 #include <QTextEdit>
 #include <QTextList>
+#include <QTextTable>
 
 #include "core/references.h"
 #include "core/richtext.h"
 #include "editor/fitted_pictures.h"
 #include "editor/images.h"
+#include "mainwindow/pages.h"
+#include "tree/copy.h"
 
 void prepareEditor(QTextEdit *editor) {
     auto *document = new RichText(editor);
@@ -19,20 +22,25 @@ void prepareEditor(QTextEdit *editor) {
 
 // The pictures come first: they are looked up while the text is set.
 void showHtml(KavettaM &w, QTextEdit *page, const QString &html) {
-    page->clear();                   // with the pictures that were there
+    static_cast<RichText *>(page->document())->clear();
     page->setCurrentCharFormat({});  // an empty page doesn't go on in the letters of the one before
     Image::InsertAsResource(w, ScanForCIDs(html), page->document());
     page->setHtml(tamed(html));
 }
 
-void showHtml(KavettaM &w, const QTextCursor &place, const QString &html) {
-    Image::InsertAsResource(w, ScanForCIDs(html), place.document());
-    QTextCursor(place).insertHtml(tamed(html));
+static int objectOf(KavettaM &w, const QTextDocument *text) {
+    for (const Page &page : pages(w))
+        if (page.editor && page.editor->document() == text) return openObject(page.widget);
+    return -1;
 }
 
-void showHtml(KavettaM &w, const QTextCursor &place, const QTextDocumentFragment &text) {
-    Image::InsertAsResource(w, ScanForCIDs(text.toHtml()), place.document());
-    QTextCursor(place).insertFragment(text);
+void showHtml(KavettaM &w, const QTextCursor &place, const QString &html, Pictures pictures) {
+    const QString own = withOwnPictures(w, objectOf(w, place.document()), html);
+    Image::InsertAsResource(w, ScanForCIDs(own), place.document());
+    if (pictures == Pictures::Any)
+        QTextCursor(place).insertHtml(tamed(own));
+    else
+        QTextCursor(place).insertFragment(harmless(own));
 }
 
 void setWords(QTextEdit *editor, const QString &text) {
@@ -41,27 +49,37 @@ void setWords(QTextEdit *editor, const QString &text) {
     editor->setPlainText(text);
 }
 
-// Qt shows a heading in the size of its tag, whatever size it has, until the page is stored and opened again.
-static void useOwnSizes(QTextDocument &page) {
-    QVector<std::pair<QTextCursor, QTextCharFormat>> headings;  // all first: what looks the same afterwards is joined
-    for (QTextBlock block = page.begin(); block.isValid(); block = block.next())
+// Qt shows a heading in the size of its tag, whatever size it has, until the page is stored and opened again. And light
+// words of a dark page come without that: here nobody could read them.
+static void adaptWords(RichText &page) {
+    QVector<std::pair<QTextCursor, QTextCharFormat>> changed;  // all first: what looks the same afterwards is joined
+    QTextCursor words(&page);
+    for (QTextBlock block = page.begin(); block.isValid(); block = block.next()) {
+        words.setPosition(block.position());
+        const QTextTable *table = words.currentTable();
+        const bool hasBackground = block.blockFormat().hasProperty(QTextFormat::BackgroundBrush) ||
+                                   (table && (table->cellAt(words).format().hasProperty(QTextFormat::BackgroundBrush) ||
+                                              table->format().hasProperty(QTextFormat::BackgroundBrush)));
         for (auto i = block.begin(); !i.atEnd(); ++i) {
             QTextCharFormat format = i.fragment().charFormat();
-            const bool hasSize =
-                format.hasProperty(QTextFormat::FontPointSize) || format.hasProperty(QTextFormat::FontPixelSize);
-            if (!hasSize || !format.hasProperty(QTextFormat::FontSizeAdjustment)) continue;
-            format.clearProperty(QTextFormat::FontSizeAdjustment);
-            QTextCursor words(&page);
+            constexpr int light = 180;
+            if (!hasBackground && !format.hasProperty(QTextFormat::BackgroundBrush) &&
+                qGray(format.foreground().color().rgb()) > light)
+                format.clearForeground();
+            if (format.hasProperty(QTextFormat::FontPointSize) || format.hasProperty(QTextFormat::FontPixelSize))
+                format.clearProperty(QTextFormat::FontSizeAdjustment);
+            if (format == i.fragment().charFormat()) continue;
             words.setPosition(i.fragment().position());
             words.setPosition(i.fragment().position() + i.fragment().length(), QTextCursor::KeepAnchor);
-            headings << std::pair(words, format);
+            changed << std::pair(words, format);
         }
-    for (auto &[words, format] : headings) words.setCharFormat(format);
+    }
+    for (auto &[place, format] : changed) place.setCharFormat(format);
 }
 
 QTextDocumentFragment harmless(const QString &html) {
     RichText page(html, Pictures::Enclosed);
-    useOwnSizes(page);
+    adaptWords(page);
     // A piece of one paragraph joins the line where it is pasted. As an item of a list it would tear it.
     if (QTextList *list = page.blockCount() == 1 ? page.begin().textList() : nullptr) {
         list->remove(page.begin());

@@ -3,14 +3,17 @@
 #include <QTextCursor>
 #include <QTextDocumentFragment>
 
+#include "core/html.h"
+
 class KavettaM;
 class QTextEdit;
 
 // All HTML that doesn't stand in the program itself comes onto the pages of the window through here, whoever wrote it:
 // made harmless, and with the stored pictures that it names.
-void showHtml(KavettaM &w, QTextEdit *page, const QString &html);           // in place of what is there
-void showHtml(KavettaM &w, const QTextCursor &place, const QString &html);  // in the text that is there
-void showHtml(KavettaM &w, const QTextCursor &place, const QTextDocumentFragment &text);
+void showHtml(KavettaM &w, QTextEdit *page, const QString &html);  // in place of what is there
+// In the text that is there. The pictures are copied for the object of that page, so that they last and are sent as
+// long as it does and is.
+void showHtml(KavettaM &w, const QTextCursor &place, const QString &html, Pictures pictures = Pictures::Any);
 
 // Qt would give the words the look of what the caret stood in before, and a mail that of the link in the one before.
 void setWords(QTextEdit *editor, const QString &text);

@@ -100,7 +100,9 @@ void attachFiles(Database &db, int moID, const QStringList &shown, MimePart &mai
                                    row["binData"].toByteArray(), name);
     }
     for (const QString &id : shown) {
-        const Row row = db.row(QString(columns) + "binID = :id limit 1", {{"id", id}});
+        // What belongs to others was not meant to go along.
+        const Row row =
+            db.row(QString(columns) + "binID = :id and binBelongsToID = :mail limit 1", {{"id", id}, {"mail", moID}});
         if (row.isEmpty()) continue;
         const QString type = mediaType(row["binFormatType"].toString());
         if (!isShownImage(type)) continue;

@@ -86,7 +86,7 @@ void addText(KavettaM &w, const Mail::Text &text) {
     QTextEdit *editor = w.KVGui.txtEmailEditor;
     if (text.encrypted) w.KVGui.chkEmailSendEncrypt->setChecked(true);
     const QString words = "<p style=\"white-space: pre-wrap\">" + text.plain.toHtmlEscaped() + "</p>";
-    Doc::append(w, editor, openObject(w.KVGui.stabEmailSend), text.html.isEmpty() ? words : text.html);
+    Doc::append(w, editor, text.html.isEmpty() ? words : text.html);
 }
 
 void showMail(KavettaM &w, const MailRecord &mail, const Mail::Text &text) {

@@ -410,7 +410,7 @@ void KavettaM::on_btnInvoiceMailTo_clicked(bool) {
     const QVector<Address> customer = readAddresses(ComboBox2List(KVGui.cbxCreateInvoiceFor));
     const int mail = Mail::CreateNewEmail(*this, "New invoice " + number, customer, invoice);
     if (mail < 0) return;
-    showHtml(*this, KVGui.txtEmailEditor, introduction);
+    showHtml(*this, KVGui.txtEmailEditor->textCursor(), introduction);
     Edit::EnforceFontSettings(*this, KVGui.txtEmailEditor);
     attachToMail(*this, mail, QString(number).replace('/', '_').replace('\\', '_') + ".pdf", "application/pdf", pdf);
 }

@@ -1,6 +1,7 @@
 #include <sys/inotify.h>
 #include <unistd.h>
 
+#include <QClipboard>
 #include <QToolTip>
 #include <QWebEngineView>
 #include <ctime>
@@ -13,6 +14,8 @@
 #include "core/richtext.h"
 #include "core/spelling.h"
 #include "editor/show_html.h"
+#include "mail/accounts.h"
+#include "mail/outgoing.h"
 #include "tests/window.h"
 #include "tree/objects.h"
 #include "tree/tree.h"
@@ -34,6 +37,8 @@ private slots:
     void pictures();
     void picturesKeepNobodyWaiting_data();
     void picturesKeepNobodyWaiting();
+    void ownPicturesStayAtHome_data();
+    void ownPicturesStayAtHome();
     void dictionaries();
 };
 
@@ -362,6 +367,63 @@ void Hostile::picturesKeepNobodyWaiting() {
     const double seconds = cpu() - begin;
     QVERIFY2(seconds < 1, qPrintable(QString::number(seconds)));
     QVERIFY(page->toPlainText().startsWith("Dear friend"));
+}
+
+// Texts that name a picture of the user's, and whether a mail then takes it along
+void Hostile::ownPicturesStayAtHome_data() {
+    QTest::addColumn<bool>("goesAlong");
+    QTest::newRow("a pasted web page") << false;
+    QTest::newRow("a web page pasted with the middle button") << false;
+    QTest::newRow("a mail as it is stored") << false;
+    QTest::newRow("the user's own text") << true;
+}
+void Hostile::ownPicturesStayAtHome() {
+    QFETCH(bool, goesAlong);
+    const QByteArray way = QTest::currentDataTag();
+    start();
+    QImage photo(30, 20, QImage::Format_RGB32);
+    photo.fill(Qt::red);
+    QBuffer png;
+    photo.save(&png, "PNG");
+    Database file(database);
+    showNew(w(),
+            addObject(file, Root::Images, 503, "Photo",
+                      {{"binID", 5000}, {"binFormatType", "image/png,png,503,1"}, {"binData", png.data()}}),
+            {});
+    const QString html = "<p>Look<img src=\"cid:5000\"></p>";
+    {
+        DialogAnswers answers({"Hello"});
+        gui().actionNewEmail->trigger();
+    }
+    const int mail = openObject(gui().stabEmailSend);
+    QTextEdit *editor = gui().txtEmailEditor;
+    const auto copied = [&] {
+        auto *page = new QMimeData;
+        page->setHtml(html);
+        return page;
+    };
+    QClipboard &clipboard = *QApplication::clipboard();
+    if (way == "a pasted web page") {
+        clipboard.setMimeData(copied());
+        QTest::keyClick(editor, Qt::Key_V, Qt::ControlModifier);
+    } else if (way.contains("middle")) {
+        clipboard.setMimeData(copied(), QClipboard::Selection);
+        QTest::mouseClick(editor->viewport(), Qt::MiddleButton, {}, {20, 20});
+    } else if (way == "the user's own text") {
+        showHtml(w(), gui().txtDocEditor, html);
+        gui().txtDocEditor->selectAll();
+        gui().txtDocEditor->copy();
+        editor->paste();
+    }
+    QCOMPARE(editor->toPlainText().startsWith("Look"), !way.contains("stored"));
+    gui().btnSaveEmail->click();
+    if (way.contains("stored"))
+        file.run("update MailObj set moHTMLBody = :html where moID = :id", {{"html", html}, {"id", mail}});
+    file.run("update MailObj set moToList = 'Ann,ann@example.org;', moSendByID = 'me@example.org' where moID = :id",
+             {{"id", mail}});
+    Account account;
+    account.address = "me@example.org";
+    QCOMPARE(composeMail(file, mail, account).message.contains(png.data().toBase64().left(60)), goesAlong);
 }
 
 void Hostile::dictionaries() {

@@ -298,6 +298,16 @@ private slots:
         editor().undo();
         QCOMPARE(editor().toPlainText(), "Before ");
 
+        page = new QMimeData;  // of a dark page
+        page->setHtml(
+            "<font color=white>light</font> <font color=red>red</font> "
+            "<span style='color:white; background-color:black'>both</span>");
+        QApplication::clipboard()->setMimeData(page);
+        gui().actionEditPasteText->trigger();
+        QCOMPARE(editor().toHtml().count("color:#ffffff"), 1);
+        QCOMPARE(editor().toHtml().count("color:#ff0000"), 1);
+        editor().undo();
+
         QApplication::clipboard()->setText("<b>as it is</b>");
         gui().actionEditPasteText->trigger();
         QCOMPARE(editor().toPlainText(), "Before <b>as it is</b>");
