@@ -144,6 +144,7 @@ void show(KavettaM &w, const QVector<Line> &lines) {
     QStringList texts;
     for (const Line &line : lines) texts << line.text;
     list.clear();
+    list.setLayoutMode(QListView::Batched);  // those that are seen first
     list.addItems(texts);
     const QSignalBlocker quiet(list.model());
     QFont bold = list.font();
