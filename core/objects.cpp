@@ -26,6 +26,7 @@ Object addObject(Database &db, int parent, int type, const QString &wholeName, c
         createTable(db, kind.table);  // a database made elsewhere may lack it
         db.insert(kind.table, row);
         journal(db, object);
+        if (whenAdded) whenAdded(db, object);
         return object;
     });
 }
@@ -78,7 +79,10 @@ QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, in
             copyRow(db, kindOf(file.type), file.id, newID, copy);
             copies << Copy{{newID, copy, file.type, file.name}, file.id};
         }
-        for (const Copy &made : copies) journal(db, made);
+        for (const Copy &made : copies) {
+            journal(db, made);
+            if (whenAdded) whenAdded(db, made);
+        }
         if (newIDs.isEmpty()) return copies;
         for (const QString &column : kind.alsoHtml + QStringList(kind.html)) {
             if (column.isEmpty()) continue;

@@ -38,3 +38,7 @@ QSet<int> removeObjects(
     Database &db, const QVector<Object> &objects, const std::function<int(int)> &newOwner = [](int) { return 0; });
 
 void journal(Database &db, const Object &added);
+
+// Told of each new object and each copy before it is committed. What it throws leaves nothing behind. The window
+// encrypts here what comes into an encrypted page.
+inline std::function<void(Database &, const Object &)> whenAdded;

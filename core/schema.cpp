@@ -99,7 +99,7 @@ const Table laterTables[] = {
     {"Tags", "tagID integer, Tagword text"},
     {"DontForget", "dfData text"},
     {"ScratchPad", "spText text"},
-    {"UnsavedText", "utPage text, utTitle text, utFields text, utHTML text"},
+    {"UnsavedText", "utPage text, utTitle text, utHTML text"},
     {"StyleMngr",
      "smID integer, smDisplayName text, smFontName text, smFontSize text, smFontBold text, smFontItalic text, "
      "smFontUnderline text, smFontBColor text, smFontFColor text, smPageBColor text, smPageFColor text, "

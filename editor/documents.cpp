@@ -82,9 +82,12 @@ const HoldsObject editor([](const Ui_Kavetta &gui) -> Page {
             .editor = gui.txtDocEditor,
             .title = gui.txtDocEditTitle,
             .save = Doc::SaveDoc,
-            .clear = [](KavettaM &w) {
-                for (QLabel *date : {w.KVGui.lblDocEditCrDateData, w.KVGui.lblDocEditModDateData}) date->clear();
-            }};
+            .clear =
+                [](KavettaM &w) {
+                    for (QLabel *date : {w.KVGui.lblDocEditCrDateData, w.KVGui.lblDocEditModDateData}) date->clear();
+                },
+            .encrypt = gui.chkDocEditEncrypt,
+            .type = Entry::Document};
 });
 
 }  // namespace
@@ -93,7 +96,7 @@ QString Doc::GetDocDataOnly(KavettaM &w, int DBID) {
     const Row row = Database(w.DBName).row("select docData from DocObj where docID=:DBID limit 1", {{"DBID", DBID}});
     if (row.isEmpty()) return "";
     return Decrypt::DecryptText(w, DBID, row["docData"].toByteArray(), Decrypt::OnFailure::Silent)
-        .value_or("PasswdDidNotMatch");
+        .value_or(GetMsgText(3557));
 }
 
 bool Doc::GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
@@ -178,9 +181,9 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
                                    {"docCrDate", now},
                                    {"docModDate", now},
                                    {"docAttachmentIDs", "0"},
-                                   {"docData", written.toHtml()}});
+                                   {"docData", begun ? Encrypt::textOf(w, gui.stabDocEdit).html : ""}});
     showPage(w, gui.stabDocEdit);
-    gui.chkDocEditEncrypt->setChecked(false);
+    if (openObject(gui.stabDocEdit) > 0) gui.chkDocEditEncrypt->setChecked(false);  // that was for the page before
     gui.chkDocEditSaveAsNote->setChecked(note);  // not earlier: it is also what the page before was saved as
     gui.txtDocEditor->clear();
     gui.txtDocEditor->insertHtml(title->toHtmlEscaped());
@@ -195,7 +198,7 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
     setOpenObject(gui.stabDocEdit, page.id);
     writeOnPage(w, gui.stabDocEdit);
 
-    const QString html = gui.txtDocEditor->document()->toHtml("utf-8");
+    const QString html = Encrypt::textOf(w, gui.stabDocEdit).html;
     db.run(
         "update DocObj set docData=:docData, docSizeExclAttachments=:size, docSizeInclAttachments=:size "
         "where docID=:DBID",
@@ -209,16 +212,8 @@ void Doc::SaveDoc(KavettaM &w) {
     if (isRoot(DBID)) return;
     const QString title = NameSanatize(gui.txtDocEditTitle->text());
     const int docType = gui.chkDocEditSaveAsNote->isChecked() ? Entry::Note : Entry::Document;
-    const bool encrypt = gui.chkDocEditEncrypt->isChecked();
-    QString data = gui.txtDocEditor->document()->toHtml("utf-8");
-
-    const QString now = timeStamp();
+    const QString data = Encrypt::textOf(w, gui.stabDocEdit).html, now = timeStamp();
     Database db(w.DBName);
-    QString password;
-    if (encrypt) {
-        password = Encrypt::passwordOf(w, DBID, docType);
-        data = Encrypt::EncryptText(data, password);
-    }
     QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
     const QVariant owner = item && item->parent()
                                ? itemId(item->parent())
@@ -248,5 +243,4 @@ void Doc::SaveDoc(KavettaM &w) {
         item->setData(0, TypeRole, docType);
         if (docType == Entry::Note) KVTree::ChangeIcon(w, "_note.png");
     }
-    if (encrypt && !Encrypt::EncryptTreeItem(w, DBID, docType, password)) message(w, 3023);  // its pictures
 }

@@ -10,7 +10,7 @@ class QTextEdit;
 // Documents, folders and notes: one row of DocObj each, with the page as HTML.
 namespace Doc {
 
-QString GetDocDataOnly(KavettaM &w, int DBID);  // empty when there is none; "PasswdDidNotMatch" when it can't be read
+QString GetDocDataOnly(KavettaM &w, int DBID);  // its text as HTML, or a sentence why it stays closed
 // Puts the page into the editor, or behind the page that is there. False when there is no such page or it can't be
 // read: the editor then still holds what it held.
 bool GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode);

@@ -22,6 +22,7 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
 #include "transfer/watched_folder.h"
 #include "tree/tree.h"
 
@@ -132,8 +133,9 @@ void PDF::Writer(KavettaM &w, const QString &PaperSize) {
     const QString title = FileSanatize(item->text(0));
     QByteArray pdf = Render(*editor, paperOf(PaperSize, title), title);
     const QByteArray text = storedText(w, active.DBID);
-    const bool willBeEncrypted = editor == w.KVGui.txtDocEditor && w.KVGui.chkDocEditEncrypt->isChecked();
-    if (Encrypt::isEncrypted(text) || willBeEncrypted) pdf = Encrypt::EncryptData(pdf, Encrypt::passwordOf(w, text));
+    bool isSecret = Encrypt::isEncrypted(text);
+    for (const Page &page : pages(w)) isSecret |= page.editor == editor && Encrypt::isTicked(page);
+    if (isSecret) pdf = Encrypt::EncryptData(pdf, Encrypt::passwordOf(w, text));
     AddFileToTree(w, itemId(item), fileName(title, ".pdf"), pdf, "_pdf.png");
 }
 

@@ -1,5 +1,7 @@
 // Objects as a whole, and the user's commands for them
-#include <QTextDocument>
+#include <QCheckBox>
+#include <QPointer>
+#include <QTextEdit>
 
 #include "core/database.h"
 #include "core/html.h"
@@ -22,11 +24,12 @@ QString mailPage(Database &db, int DBID, const QString &html) {
 }
 
 // The plain values of one row, all or none of them
-void encryptRow(Database &db, const Kind &kind, int DBID, const QString &password) {
+void encryptRow(Database &db, const Kind &kind, int DBID, const QString &password, const QStringList &columns) {
+    if (columns.isEmpty()) return;
     const QString from = QString(" from %1 where %2=:DBID limit 1").arg(kind.table, kind.key);
-    const Row row = db.row("select " + kind.encrypted.join(", ") + from, {{"DBID", DBID}});
+    const Row row = db.row("select " + columns.join(", ") + from, {{"DBID", DBID}});
     Values values;
-    for (const QString &column : kind.encrypted) {
+    for (const QString &column : columns) {
         const QByteArray plain = row[column].toByteArray();
         if (Encrypt::isEncrypted(plain)) continue;
         if (column != kind.html) {
@@ -36,7 +39,8 @@ void encryptRow(Database &db, const Kind &kind, int DBID, const QString &passwor
         const bool isMail = kind.table == "MailObj";
         const QString html = QString::fromUtf8(plain);
         values << std::pair(column, QVariant(Encrypt::EncryptText(isMail ? mailPage(db, DBID, html) : html, password)));
-        if (isMail) values << std::pair(QString("moTextBody"), values.last().second);
+        if (isMail)
+            values << std::pair(QString("moTextBody"), values.last().second) << std::pair(QString("moData"), "");
     }
     if (values.isEmpty()) return;
     db.transaction([&] {
@@ -44,6 +48,22 @@ void encryptRow(Database &db, const Kind &kind, int DBID, const QString &passwor
             db.run(QString("update %1 set %2=cast(:value as text) where %3=:DBID").arg(kind.table, column, kind.key),
                    {{"value", value}, {"DBID", DBID}});
     });
+}
+
+// What is stored of an object: its own row and those of its files
+struct Part {
+    const Kind *kind;
+    int DBID;
+};
+QVector<Part> filesOf(Database &db, int DBID, int IDType) {
+    QVector<Part> files;
+    const auto add = [&](const Kind &owned) {
+        const QString sql = QString("select %1 from %2 where %3=:DBID").arg(owned.key, owned.table, owned.owner);
+        for (const Row &row : db.rows(sql, {{"DBID", DBID}})) files << Part{&owned, row[owned.key].toInt()};
+    };
+    if (&kindOf(IDType) != &kindOf(Entry::AnyFile)) add(kindOf(Entry::AnyFile));
+    if (IDType == Entry::Email) add(kindOf(Entry::Track));  // which are sent like its files
+    return files;
 }
 
 // Where an encrypted value lies, and what the user calls its object
@@ -89,25 +109,57 @@ void changePasswords(KavettaM &w, Database &db, const QVector<Closed> &values, c
 
 }  // namespace
 
+bool Encrypt::isTicked(const Page &page) { return page.encrypt && page.encrypt->isChecked(); }
+
+QString Encrypt::ifTicked(KavettaM &w, const Page &page, const QString &html) {
+    if (!isTicked(page)) return html;
+    Database db(w.DBName);
+    return EncryptText(html, passwordOf(w, db, openObject(page.widget), page.type));
+}
+
+Encrypt::PageText Encrypt::textOf(KavettaM &w, const QWidget *widget) {
+    const Page page = pageOf(w, widget);
+    const QTextDocument &text = *page.editor->document();
+    const QString html = text.toHtml("utf-8");
+    if (!isTicked(page)) return {html, wordsOf(text), html.size()};
+
+    Database db(w.DBName);
+    const int DBID = openObject(widget);
+    const QString password = passwordOf(w, db, DBID, page.type), secret = EncryptText(html, password);
+    const Kind &kind = kindOf(page.type);
+    QStringList besides = kind.encrypted;  // the sound of a track
+    besides.removeOne(kind.html);
+    encryptRow(db, kind, DBID, password, besides);
+    for (const Part &file : filesOf(db, DBID, page.type))
+        encryptRow(db, *file.kind, file.DBID, password, file.kind->encrypted);
+    return {secret, secret, html.size()};
+}
+
+void Encrypt::watchNewFiles(KavettaM &w) {
+    whenAdded = [window = QPointer(&w)](Database &db, const Object &object) {
+        if (!window || kindOf(object.type).data.isEmpty()) return;
+        for (const Page &page : pages(*window)) {
+            if (!isTicked(page)) continue;
+            const int owner = openObject(page.widget);
+            for (const Part &file : filesOf(db, owner, page.type))
+                if (file.DBID == object.id)
+                    encryptRow(db, *file.kind, file.DBID, passwordOf(*window, db, owner, page.type),
+                               file.kind->encrypted);
+        }
+    };
+}
+
 bool Encrypt::EncryptTreeItem(KavettaM &w, int DBID, int IDType, const QString &password) {
-    const Kind &kind = kindOf(IDType), &files = kindOf(Entry::AnyFile), &tracks = kindOf(Entry::Track);
-    if (IDType == Entry::DatabaseFile || kind.encrypted.isEmpty()) return true;
+    if (IDType == Entry::DatabaseFile || kindOf(IDType).encrypted.isEmpty()) return true;
     Database db(w.DBName);
     bool all = true;
-    const auto encryptIt = [&](const Kind &kind, int DBID) {
+    for (const Part &part : QVector<Part>{{&kindOf(IDType), DBID}} + filesOf(db, DBID, IDType)) {
         try {
-            encryptRow(db, kind, DBID, password);
+            encryptRow(db, *part.kind, part.DBID, password, part.kind->encrypted);
         } catch (const Failure &) {  // the row is as it was; the next ones may be luckier
             all = false;
         }
-    };
-    const auto encryptOwned = [&](const Kind &owned) {
-        const QString sql = QString("select %1 from %2 where %3=:DBID").arg(owned.key, owned.table, owned.owner);
-        for (const Row &row : db.rows(sql, {{"DBID", DBID}})) encryptIt(owned, row[owned.key].toInt());
-    };
-    encryptIt(kind, DBID);
-    if (&kind != &files) encryptOwned(files);
-    if (IDType == Entry::Email) encryptOwned(tracks);  // which are sent like its files
+    }
     return all;
 }
 
@@ -130,8 +182,7 @@ void Encrypt::EncryptForOthers(KavettaM &w, const QString &package, const QStrin
 
 void KVObject::EncryptObj(KavettaM &w, bool ForSharing) {
     if (!databaseIsOpen(w)) return;
-    for (const QString &password : {w.PasswdPrivate, w.PasswdPublic})
-        if (password == "PasswdDidNotMatch") return message(w, 3053);
+    if (!hasPassword(w.PasswdPrivate) || !hasPassword(w.PasswdPublic)) return message(w, 3053);
     const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
     if (!item) return;
     if (itemId(item) >= 0 && itemId(item) <= 1000) return message(w, 3022);  // 1000 is the introduction

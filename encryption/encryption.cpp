@@ -17,7 +17,6 @@
 
 namespace {
 
-const QString noPassword = "PasswdDidNotMatch";
 QString lastThatFitted;  // comes first: a page and its pictures mostly have the same one, and each try takes a while
 
 QStringList known(const KavettaM &w) {
@@ -34,7 +33,7 @@ QByteArray messageIn(const QByteArray &stored) {  // without a copy: it may be a
 }
 
 QByteArray encrypted(const QByteArray &plain, const QString &password, const QStringList &remarks = {}) {
-    if (password.isEmpty() || password == noPassword) throw Failure(GetMsgHTML(3053), Failure::Html);
+    if (!hasPassword(password)) throw Failure(GetMsgHTML(3053), Failure::Html);
     return Encrypt::mark + GnuPG::encrypt(plain, password, remarks);
 }
 
@@ -96,10 +95,10 @@ QString Encrypt::passwordOf(KavettaM &w, const QByteArray &stored) {
     return opened ? opened->password : w.PasswdPrivate;
 }
 
-QString Encrypt::passwordOf(KavettaM &w, int DBID, int IDType) {
+QString Encrypt::passwordOf(KavettaM &w, Database &db, int DBID, int IDType) {
     const Kind &kind = kindOf(IDType);
     const QString sql = QString("select %1 from %2 where %3=:DBID").arg(kind.html, kind.table, kind.key);
-    const QByteArray stored = Database(w.DBName).value(sql, {{"DBID", DBID}}).toByteArray();
+    const QByteArray stored = db.value(sql, {{"DBID", DBID}}).toByteArray();
     return IDType == Entry::Email && !isEncrypted(stored) ? w.PasswdPublic : passwordOf(w, stored);
 }
 

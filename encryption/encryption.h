@@ -7,17 +7,34 @@
 
 #include "core/secrets.h"
 
+class Database;
 class KavettaM;
+class QWidget;
+struct Page;
 
 // Stored values can be kept encrypted: the mark "<encrypted>" and the armoured message of GnuPG behind it. The user has
 // a private password for that and one for sharing, with which everything goes to others. What came from others opens
 // with theirs. What is saved again keeps the password that opened it.
 namespace Encrypt {
 
+// What a page stores as its text. While its box "Encrypt" is ticked that is encrypted, and so are the files of its
+// object before this returns. Throws when it can't be: the page and what is stored stay as they are then.
+struct PageText {
+    QString html;
+    QString words;  // without their looks; those of an encrypted page are its html
+    int size;       // of what was written
+};
+PageText textOf(KavettaM &w, const QWidget *page);
+// The same for a text that is stored elsewhere
+QString ifTicked(KavettaM &w, const Page &page, const QString &html);
+bool isTicked(const Page &page);
+// Files that come into such a page are encrypted before they are committed, whoever adds them.
+void watchNewFiles(KavettaM &w);
+
 // The password for what takes the place of a stored value; the private one when that is plain.
 QString passwordOf(KavettaM &w, const QByteArray &stored);
 // The same for an object, by its text. An email is written for others, so a plain one gets the password for sharing.
-QString passwordOf(KavettaM &w, int DBID, int IDType);
+QString passwordOf(KavettaM &w, Database &db, int DBID, int IDType);
 
 // The marked value. Throws when there is no password, so that nothing which was to be encrypted is ever stored in the
 // clear.

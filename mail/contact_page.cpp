@@ -90,7 +90,9 @@ const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
             .editor = gui.txtContactsEditor,
             .title = gui.txtContactsNickName,
             .save = Contact::SaveContact,
-            .clear = [](KavettaM &w) { showPhoto(w.KVGui.lblContactsImage, {}); }};
+            .clear = [](KavettaM &w) { showPhoto(w.KVGui.lblContactsImage, {}); },
+            .encrypt = gui.chkContactsEncrypt,
+            .type = Entry::Contact};
 });
 
 struct Names {
@@ -166,18 +168,13 @@ void Contact::SaveContact(KavettaM &w) {
         if (contact.NickName.isEmpty()) contact.NickName = contact.MailAddress;
         gui.txtContactsNickName->setText(contact.NickName);
     }
-    const bool encrypt = gui.chkContactsEncrypt->isChecked();
-    const QString password = encrypt ? Encrypt::passwordOf(w, contact.DBID, Entry::Contact) : QString(),
-                  notes = gui.txtContactsEditor->document()->toHtml("utf-8");
-    contact.Notes = (encrypt ? Encrypt::EncryptText(notes, password) : notes).toUtf8();
+    contact.Notes = Encrypt::textOf(w, gui.tabContacts).html.toUtf8();
     Database db(w.DBName);
     if (!saveContact(db, contact))
         throw Failure("This contact is no longer in the database, so it was not saved. Make a new one to keep it.");
     setOpenObject(gui.tabContacts, contact.DBID);
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, contact.DBID)) item->setText(0, contact.NickName);
     DB::ReadInMailContacts(w);
-    if (encrypt && !Encrypt::EncryptTreeItem(w, contact.DBID, Entry::Contact, password))
-        message(w, 3023);  // its pictures
     tellSaved(w, contact.NickName);
 }
 

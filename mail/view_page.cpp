@@ -7,6 +7,7 @@
 #include "core/kinds.h"
 #include "editor/show_html.h"
 #include "encryption/encryption.h"
+#include "lang/texts.h"
 #include "mail/body.h"
 #include "mail/contacts.h"
 #include "mail/mail_pages.h"
@@ -148,7 +149,7 @@ QString Mail::GetMailDataOnly(KavettaM &w, int DBID) {
     const auto mail = readMail(db, DBID);
     if (!mail) return "";
     const auto text = readText(w, *mail, false);
-    return text ? text->html : "PasswdDidNotMatch";
+    return text ? text->html : GetMsgText(3557);
 }
 
 void KavettaM::on_btnEmailViewDelete_clicked(bool) { deleteShown(*this, KVGui.stabEmailView); }

@@ -100,15 +100,16 @@ void Mail::GetImagesForEmail(KavettaM &w) {
     for (const RemoteImage &image : images) addresses << image.address;
     addresses.removeDuplicates();
     if (addresses.isEmpty()) return;
-    const auto pictures = fetch(w, addresses);
+    auto pictures = fetch(w, addresses);
     if (pictures.isEmpty()) return message(w, 9131);
 
     const bool secret = Encrypt::isEncrypted(stored);
     const QString password = Encrypt::passwordOf(w, stored);
     const auto encrypted = [&](const QString &text) { return secret ? Encrypt::EncryptText(text, password) : text; };
+    if (secret)
+        for (QByteArray &picture : pictures) picture = Encrypt::EncryptData(picture, password);
     const auto added = db.transaction([&] { return storePictures(db, DBID, html, images, pictures, encrypted); });
     for (const Object &picture : added) showNew(w, picture, "_image.png");
-    if (secret && !Encrypt::EncryptTreeItem(w, DBID, Entry::Email, password)) message(w, 3023);
     if (GetMailDataForView(w, DBID)) setReadStatus(db, DBID, "R");
 }
 

@@ -29,6 +29,11 @@
 
 static void attach(KavettaM &w, int DBID);
 
+static void save(KavettaM &w) {
+    const QWidget *page = w.KVGui.stabEmailSend;
+    openObject(page) < 0 && isChanged(w, page) ? void(Mail::CreateNewEmail(w)) : void(Mail::SaveEmail(w));
+}
+
 // The last run's progress and its button belong to the mail that was there.
 static void prepare(const Ui_Kavetta &gui) {
     for (QWidget *field :
@@ -43,17 +48,13 @@ static const HoldsObject writing([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabEmailSend,
             .editor = gui.txtEmailEditor,
             .title = gui.txtEmailSendSubject,
-            .save =
-                [](KavettaM &w) {
-                    if (openObject(w.KVGui.stabEmailSend) < 0)
-                        Mail::CreateNewEmail(w);
-                    else
-                        Mail::SaveEmail(w);
-                },
+            .save = save,
             .attach = attach,
             .clear = [](KavettaM &w) { prepare(w.KVGui); },
             .besides = {gui.txtEmailSendTo, gui.txtEmailSendCc},
-            .lists = {gui.cbxEmailSendTo, gui.cbxEmailSendCc}};
+            .lists = {gui.cbxEmailSendTo, gui.cbxEmailSendCc},
+            .encrypt = gui.chkEmailSendEncrypt,
+            .type = Entry::Email};
 });
 
 namespace {
@@ -103,24 +104,8 @@ void showMail(KavettaM &w, const MailRecord &mail, const Mail::Text &text) {
     setText(w, text);
 }
 
-// What the page holds, ready to be stored. Throws when it is to be encrypted and can't be.
-struct Written {
-    QString html, text;
-    int size;
-    QString password = {};  // empty when it is not encrypted
-};
-Written written(KavettaM &w) {
-    const Ui_Kavetta &gui = w.KVGui;
-    const QTextDocument *document = gui.txtEmailEditor->document();
-    const QString html = document->toHtml("utf-8");
-    if (!gui.chkEmailSendEncrypt->isChecked()) return {html, wordsOf(*document), html.size()};
-    const QString password = Encrypt::passwordOf(w, openObject(gui.stabEmailSend), Entry::Email),
-                  secret = Encrypt::EncryptText(html, password);
-    return {secret, secret, html.size(), password};
-}
-
 // A letter to nobody keeps its owner, and one whose account is gone its sender.
-void store(KavettaM &w, Database &db, int DBID, int owner, const Written &mail) {
+void store(KavettaM &w, Database &db, int DBID, int owner, const Encrypt::PageText &mail) {
     const Ui_Kavetta &gui = w.KVGui;
     const QString sender = gui.cbxEmailSender->currentData(TypeRole).toString();
     const QString subject = gui.txtEmailSendSubject->text();
@@ -128,7 +113,7 @@ void store(KavettaM &w, Database &db, int DBID, int owner, const Written &mail) 
     const QString from = gui.cbxEmailSender->currentText().trimmed() + " <" + sender + ">";
     MimePart message = multipart("alternative");
     message.add("Subject", subject).add("From", from).add("To", to);
-    message.parts << textPart("plain", mail.text) << textPart("html", mail.html);
+    message.parts << textPart("plain", mail.words) << textPart("html", mail.html);
     const int changed = db.run(
         "update MailObj set moType=2, moBelongsToID=iif(:owner, :owner, moBelongsToID), moSizeExclAttachments=:size, "
         "moSizeInclAttachments=:size, "
@@ -144,7 +129,7 @@ void store(KavettaM &w, Database &db, int DBID, int owner, const Written &mail) 
          {"cc", cc},
          {"sender", sender},
          {"first", to.section(';', 0, 0)},
-         {"text", mail.text},
+         {"text", mail.words},
          {"html", mail.html},
          {"data", QString::fromLatin1(message.toBytes())},
          {"DBID", DBID}});
@@ -226,31 +211,32 @@ int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, const QVec
     const bool begun = openObject(gui.stabEmailSend) < 0 && isChanged(w, gui.stabEmailSend);
     if (!begun && !mayLeave(w, gui.stabEmailSend)) return -1;
 
+    if (openObject(gui.stabEmailSend) > 0) gui.chkEmailSendEncrypt->setChecked(false);  // that was for the mail before
     if (!begun) {
         setOpenObject(gui.stabEmailSend, 0);  // first: if the new one can't be stored, the old one isn't an empty page
         setWords(gui.txtEmailEditor, {});
     }
+    const Encrypt::PageText text = Encrypt::textOf(w, gui.stabEmailSend);  // or all stays as it is
     prepare(gui);
     for (QLineEdit *field : {gui.txtEmailSendTo, gui.txtEmailSendCc}) field->clear();
     for (QComboBox *people : {gui.cbxEmailSendTo, gui.cbxEmailSendCc}) people->clear();
-    gui.chkEmailSendEncrypt->setChecked(false);
     gui.txtEmailSendSubject->setText(NameSanatize(*subject));
     gui.txtEmailEditor->setAcceptRichText(true);
     fillPeople(w, gui.cbxEmailSendTo, to);
     if (!begun) gui.cbxEmailSender->setCurrentIndex(0);  // the default account
     Database db(w.DBName);
-    const QString html = gui.txtEmailEditor->toHtml(), written = gui.txtEmailSendSubject->text();
+    const QString written = gui.txtEmailSendSubject->text();
     const Object mail = addObject(db, parent ? *parent : placeForNew(w, Root::Contacts), Entry::Email, nameFor(written),
                                   {{"moBelongsToID", Root::Contacts},
                                    {"moSubject", written},
-                                   {"moSizeExclAttachments", html.size()},
-                                   {"moSizeInclAttachments", html.size()},
+                                   {"moSizeExclAttachments", text.size},
+                                   {"moSizeInclAttachments", text.size},
                                    {"moMStatus", "N"},
                                    {"moToList", writeAddresses(to)},
                                    {"moAttachmentIDs", "0"},
                                    {"moBodyFormat", "emailhtml"},
-                                   {"moTextBody", wordsOf(*gui.txtEmailEditor->document())},
-                                   {"moHTMLBody", html}});
+                                   {"moTextBody", text.words},
+                                   {"moHTMLBody", text.html}});
     showMade(w, mail, "_email.png");
     setOpenObject(gui.stabEmailSend, mail.id);
     writeOnPage(w, gui.stabEmailSend);
@@ -290,7 +276,7 @@ std::optional<Mail::Saved> Mail::SaveEmail(KavettaM &w) {
                            item && item->parent() ? itemId(item->parent()) : Root::Contacts);
     for (QLineEdit *people : {gui.txtEmailSendTo, gui.txtEmailSendCc}) takeTyped(people);
     const QVector<Address> people = readAddresses(w.ComboBox2List(gui.cbxEmailSendTo));
-    const Written mail = written(w);
+    const Encrypt::PageText mail = Encrypt::textOf(w, gui.stabEmailSend);
     QVector<Object> added;
     db.transaction([&] { store(w, db, DBID, ownerAmong(db, w, people, added), mail); });
     for (const Object &contact : added) showNew(w, contact, "_folder.png");
@@ -298,10 +284,6 @@ std::optional<Mail::Saved> Mail::SaveEmail(KavettaM &w) {
     setOpenObject(gui.stabEmailSend, DBID);
     const QString name = nameFor(gui.txtEmailSendSubject->text());
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID)) item->setText(0, name);
-    if (!mail.password.isEmpty() && !Encrypt::EncryptTreeItem(w, DBID, Entry::Email, mail.password)) {
-        message(w, 3023);  // its files
-        return {};
-    }
     tellSaved(w, name);
     return Saved{DBID, gui.txtEmailSendSubject->text()};
 }
@@ -332,7 +314,7 @@ int Mail::answer(KavettaM &w, int DBID, int parent, const QVector<Address> &to, 
     gui.cbxEmailSender->setCurrentIndex(qMax(0, gui.cbxEmailSender->currentIndex()));
     const int draft = writeOnCopy(w, DBID, "OUT: " + nameFor(mail->moSubject), parent);
     writeOnPage(w, gui.stabEmailSend);
-    store(w, db, draft, parent, written(w));
+    store(w, db, draft, parent, Encrypt::textOf(w, gui.stabEmailSend));
     setOpenObject(gui.stabEmailSend, draft);
     return draft;
 }
@@ -407,7 +389,7 @@ void KavettaM::on_btnContactsWriteEmail_clicked(bool) {
     writeTo(*this, openObject(KVGui.tabContacts));
 }
 
-void KavettaM::on_btnSaveEmail_clicked(bool) { Mail::SaveEmail(*this); }
+void KavettaM::on_btnSaveEmail_clicked(bool) { save(*this); }
 void KavettaM::on_btnEmailSendDelete_clicked(bool) { deleteShown(*this, KVGui.stabEmailSend); }
 void KavettaM::on_btnEmailSendRemoveEmptyLines_clicked(bool) {
     showHtml(*this, KVGui.txtEmailEditor, RemoveEmptyLinesFromDoc(KVGui.txtEmailEditor->document()));

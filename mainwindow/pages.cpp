@@ -33,6 +33,12 @@ QVector<Page> pages(KavettaM &w) {
     return all;
 }
 
+Page pageOf(KavettaM &w, const QWidget *widget) {
+    for (const Page &page : pages(w))
+        if (page.widget == widget) return page;
+    return {};
+}
+
 // What a field held when the page was as it is stored
 struct Content {
     QString entered;   // or chosen
@@ -200,36 +206,27 @@ void showPage(KavettaM &w, QWidget *page) {
 
 void writeOnPage(KavettaM &w, QWidget *widget) {
     showPage(w, widget);
-    for (const Page &page : pages(w))
-        if (page.widget == widget && page.editor) page.editor->setFocus(Qt::OtherFocusReason);
+    if (QTextEdit *editor = pageOf(w, widget).editor) editor->setFocus(Qt::OtherFocusReason);
 }
 
-bool isChanged(KavettaM &w, const QWidget *widget) {
-    for (const Page &page : pages(w))
-        if (page.widget == widget) return isChanged(page);
-    return false;
-}
+bool isChanged(KavettaM &w, const QWidget *widget) { return isChanged(pageOf(w, widget)); }
 
 QStringList changedFields(KavettaM &w, const QWidget *widget) {
+    const Page page = pageOf(w, widget);
     QStringList entered;
-    for (const Page &page : pages(w))
-        for (QWidget *field : page.widget == widget ? changedFields(page) : QVector<QWidget *>()) {
-            const Content content = contentOf(field);
-            for (const QLabel *label : widget->findChildren<QLabel *>())
-                if (label->buddy() == field && !field->objectName().contains("Passw"))
-                    entered << label->text().remove('&') + ": " +
-                                   (page.lists.contains(field) ? content.rows.join(", ") : content.entered);
-        }
+    for (QWidget *field : changedFields(page)) {
+        const Content content = contentOf(field);
+        for (const QLabel *label : widget->findChildren<QLabel *>())
+            if (label->buddy() == field && !field->objectName().contains("Passw"))
+                entered << label->text().remove('&') + ": " +
+                               (page.lists.contains(field) ? content.rows.join(", ") : content.entered);
+    }
     return entered;
 }
 
 void setChanged(QWidget *page, bool changed) { page->setProperty(otherWork, changed); }
 
-bool mayLeave(KavettaM &w, const QWidget *widget) {
-    for (const Page &page : pages(w))
-        if (page.widget == widget) return mayLeave(w, page);
-    return true;
-}
+bool mayLeave(KavettaM &w, const QWidget *widget) { return mayLeave(w, pageOf(w, widget)); }
 
 bool mayLeaveAll(KavettaM &w) {
     const QVector<Page> all = pages(w);

@@ -5,6 +5,7 @@
 #include <QVector>
 
 class KavettaM;
+class QCheckBox;
 class QLineEdit;
 class QTextEdit;
 class QWidget;
@@ -32,6 +33,10 @@ struct Page {
     QVector<QWidget *> besides = {};      // fields that are no part of the object
     QVector<QWidget *> lists = {};        // combo boxes and lists whose rows belong to it, whichever is chosen
     bool closes = false;                  // saving ends the work on it, so that Ctrl+S elsewhere doesn't save it
+    // While this is ticked, the editor's text and the object's files are stored encrypted, whoever stores them: pages
+    // get their text from Encrypt::textOf().
+    QCheckBox *encrypt = nullptr;
+    int type = 0;  // of the objects that can be
 };
 
 class HoldsObject {
@@ -40,6 +45,7 @@ public:
 };
 
 QVector<Page> pages(KavettaM &w);
+Page pageOf(KavettaM &w, const QWidget *widget);  // an empty one for a widget that is none
 
 // The object that a page shows; -1 for none. Kept as the page's whatsThis text.
 int openObject(const QWidget *page);

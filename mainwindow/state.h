@@ -36,8 +36,12 @@ struct VisitedObject {
     QString DisplayName;
 };
 
-// What the window and its operations share. Fields with the default "_none_" or "PasswdDidNotMatch" hold that text
-// while there is nothing. Commands ask databaseIsOpen() instead of comparing.
+// What a password is while the user has entered none
+inline const QString noPassword = "PasswdDidNotMatch";
+inline bool hasPassword(const QString &password) { return !password.isEmpty() && password != noPassword; }
+
+// What the window and its operations share. Fields with the default "_none_" hold that text while there is nothing.
+// Commands ask databaseIsOpen() instead of comparing.
 struct MainState {
     const QString ProgramName = "Kavetta";
     const QString ProgramVersion = "2.7.8g";
@@ -48,8 +52,8 @@ struct MainState {
     QString dontForgetFrom;        // the file that the don't-forget page was loaded from
     QString WatchDir;              // the watched import folder, with its closing separator; empty for none
     QStringList FontReplacements;  // pieces of the stored list, as they are
-    QString PasswdPublic = "PasswdDidNotMatch";
-    QString PasswdPrivate = "PasswdDidNotMatch";
+    QString PasswdPublic = noPassword;
+    QString PasswdPrivate = noPassword;
     QStringList PasswdsOfOthers;  // those that the user has entered for what he got
     bool MergeDBs = false;
     QString PackageDB;  // plain copy of the stored package that is open on its page; empty for none

@@ -18,7 +18,8 @@ bool showMedia(KavettaM &w, const MediaPage &page, int DBID) {
     // Nothing of the object before may be left, or the next save would write it into this one.
     for (const auto &[column, field] : page.fields) field->clear();
     page.notes->clear();
-    if (page.encrypt) page.encrypt->setChecked(false);
+    QCheckBox *encrypt = pageOf(w, page.widget).encrypt;
+    if (encrypt) encrypt->setChecked(false);
     setOpenObject(page.widget, 0);
 
     const Kind &kind = kindOf(page.type);
@@ -36,7 +37,7 @@ bool showMedia(KavettaM &w, const MediaPage &page, int DBID) {
     else
         setWords(page.notes, *notes);  // a comment that the file brought along
     for (const auto &[column, field] : page.fields) field->setText(row[column].toString());
-    if (page.encrypt) page.encrypt->setChecked(Encrypt::isEncrypted(row[kind.html].toByteArray()));
+    if (encrypt) encrypt->setChecked(Encrypt::isEncrypted(row[kind.html].toByteArray()));
     setOpenObject(page.widget, DBID);
     return true;
 }
@@ -46,19 +47,11 @@ void saveMedia(KavettaM &w, const MediaPage &page) {
     if (DBID < 0) return message(w, 3002);
     if (isRoot(DBID)) return;
     const Kind &kind = kindOf(page.type);
-    const bool encrypt = page.encrypt && page.encrypt->isChecked();
-    QString notes = page.notes->document()->toHtml("utf-8");
-    Database db(w.DBName);
-    QString password;
-    if (encrypt) {
-        password = Encrypt::passwordOf(w, DBID, page.type);
-        notes = Encrypt::EncryptText(notes, password);
-    }
-
-    Values values = {{kind.html, notes}};
+    Values values = {{kind.html, Encrypt::textOf(w, page.widget).html}};
     for (const auto &[column, field] : page.fields) values << std::pair(QString(column), QVariant(field->text()));
     if (page.modified) values << std::pair(QString(page.modified), QVariant(timeStamp()));
     // Its item is called as the file was until the user gives it another name.
+    Database db(w.DBName);
     const auto &[nameColumn, name] = page.fields[0];
     const QString stored = QString("select %1 from %2 where %3 = :DBID").arg(nameColumn, kind.table, kind.key);
     const bool isRenamed = db.value(stored, {{"DBID", DBID}}).toString() != name->text();
@@ -68,6 +61,4 @@ void saveMedia(KavettaM &w, const MediaPage &page) {
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID); item && isRenamed)
         item->setText(0, name->text());
     tellSaved(w, name->text());
-    // The sound or the film itself, and the pictures of the notes. What can't be encrypted stays as it is.
-    if (encrypt && !Encrypt::EncryptTreeItem(w, DBID, page.type, password)) message(w, 3023);
 }

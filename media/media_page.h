@@ -3,7 +3,6 @@
 #include <QVector>
 
 class KavettaM;
-class QCheckBox;
 class QLineEdit;
 class QTextEdit;
 class QWidget;
@@ -14,7 +13,6 @@ struct MediaPage {
     QWidget *widget;
     QVector<std::pair<const char *, QLineEdit *>> fields;  // the first one is the name
     QTextEdit *notes;
-    QCheckBox *encrypt = nullptr;
     const char *modified = nullptr;  // the column for the time of change
 };
 

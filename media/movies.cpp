@@ -27,7 +27,6 @@ static MediaPage moviePage(const Ui_Kavetta &gui) {
                        {"voGenre", gui.txtMovieGenre},
                        {"voOrgFileName", gui.txtMovieStreamURL}},
             .notes = gui.txtMovieNotes,
-            .encrypt = gui.chkMovieEncrypt,
             .modified = "voModDate"};
 }
 
@@ -35,7 +34,9 @@ static const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabMovieStreams,
             .editor = gui.txtMovieNotes,
             .title = gui.txtMovieStreamName,
-            .save = Movie::SaveMovie};
+            .save = Movie::SaveMovie,
+            .encrypt = gui.chkMovieEncrypt,
+            .type = Entry::Movie};
 });
 
 // A stream can be downloaded, a stored film saved and deleted.

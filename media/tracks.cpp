@@ -22,7 +22,6 @@ static MediaPage trackPage(const Ui_Kavetta &gui) {
                        {"toArtist", gui.txtTrackArtist},
                        {"toGenre", gui.txtTrackGenre}},
             .notes = gui.txtTrackNotes,
-            .encrypt = gui.chkTrackEncrypt,
             .modified = "toModDate"};
 }
 
@@ -38,7 +37,9 @@ static const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
             .editor = gui.txtTrackNotes,
             .title = gui.txtTrackName,
             .save = Track::SaveTrack,
-            .clear = [](KavettaM &w) { enableFields(w.KVGui, false); }};
+            .clear = [](KavettaM &w) { enableFields(w.KVGui, false); },
+            .encrypt = gui.chkTrackEncrypt,
+            .type = Entry::Track};
 });
 
 static void show(KavettaM &w, int DBID) {

@@ -226,9 +226,8 @@ void PackageMngr::SavePackage(KavettaM &w) {
         if (std::any_of(items.begin(), items.end(), isOnPage) && !mayLeave(w, page.widget)) return;
     }
     const PausedTimers pause(w);
-    const bool hasPassword = w.PasswdPublic != "PasswdDidNotMatch";
     const auto password =
-        hasPassword ? w.PasswdPublic : prompt(w, GetMsgHTML(9170), {}, {400, 100}, QLineEdit::Password);
+        hasPassword(w.PasswdPublic) ? w.PasswdPublic : prompt(w, GetMsgHTML(9170), {}, {400, 100}, QLineEdit::Password);
     if (!password) return;
     if (password->isEmpty()) throw Failure("Without a password, anybody could read the package. It was not saved.");
 
@@ -254,7 +253,7 @@ void PackageMngr::SavePackage(KavettaM &w) {
     close(w);
     gui.tvPackager->clear();
     setOpenObject(gui.tabPackager, itemId(item));
-    const QString which = hasPassword ? "your public password" : "the password";
+    const QString which = hasPassword(w.PasswdPublic) ? "your public password" : "the password";
     messageHtml(w, GetMsgHTML(9171).replace("_Password_", which).replace("_Title_", name.toHtmlEscaped()) +
                        (left.isEmpty() ? QString() : "<br><br>" + GetMsgHTML(4251) + firstLines(left)));
 }

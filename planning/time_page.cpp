@@ -40,7 +40,9 @@ const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
             .save = TIM::SaveTIM,
             .clear = [](KavettaM &w) { w.KVGui.lblTIMOrganizerData->clear(); },
             .besides = {gui.txtTIMInvite, gui.cbxTIMSender, gui.dteTIMCurrentDateTime},
-            .lists = {gui.cbxTIMInvited}};
+            .lists = {gui.cbxTIMInvited},
+            .encrypt = gui.chkTIMEncrypt,
+            .type = Entry::TimeItem};
 });
 
 // A field that shows no date stands at its first one.
@@ -250,7 +252,6 @@ void TIM::SaveTIM(KavettaM &w) {
     takeEndAlong(gui);
 
     Mail::takeTyped(gui.txtTIMInvite);
-    const bool encrypt = gui.chkTIMEncrypt->isChecked();
     TimeItem item;
     item.timID = DBID;
     item.timEntryType = gui.cbxTIMType->currentData().toString();
@@ -264,10 +265,9 @@ void TIM::SaveTIM(KavettaM &w) {
     item.timSendByID = gui.cbxTIMSender->currentData(TypeRole).toString();
     item.timToList = w.ComboBox2List(gui.cbxTIMInvited);
     item.timDateSend = timeStamp(now);
-    item.timTextBody = wordsOf(*gui.txtTIMEditor->document());
-    item.timHTMLBody = gui.txtTIMEditor->document()->toHtml("utf-8");
-    const QString password = encrypt ? Encrypt::passwordOf(w, DBID, Entry::TimeItem) : QString();
-    if (encrypt) item.timTextBody = item.timHTMLBody = Encrypt::EncryptText(item.timHTMLBody, password);
+    const Encrypt::PageText text = Encrypt::textOf(w, gui.stabTIMCreateEdit);
+    item.timTextBody = text.words;
+    item.timHTMLBody = text.html;
     Database db(w.DBName);
     const auto days = saveTimeItem(db, item, zone);
     if (!days)
@@ -285,11 +285,6 @@ void TIM::SaveTIM(KavettaM &w) {
     shown->setText(0, item.timSubject);
     gui.tvKavetta->goTo(shown);
     showDays(w, *days);
-    bool allEncrypted = true;
-    if (encrypt)
-        for (const Row &file : db.rows("select binID from binObj where binBelongsToID=:DBID", {{"DBID", DBID}}))
-            allEncrypted &= Encrypt::EncryptTreeItem(w, file["binID"].toInt(), Entry::AnyFile, password);
-    if (!allEncrypted) message(w, 3023);
     RefreshEditorView(w);
     RefreshViewerView(w);
     tellSaved(w, item.timSubject);

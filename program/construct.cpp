@@ -13,6 +13,7 @@
 #include "editor/format_commands.h"
 #include "editor/images.h"
 #include "editor/show_html.h"
+#include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "lang/widget_texts.h"
 #include "mail/mail_pages.h"
@@ -433,6 +434,7 @@ KavettaM::KavettaM() {
     DFMngr::saveWhileWriting(*this);
     KVTree::saveWhileWorking(*this);
     storeUnsavedText(*this);
+    Encrypt::watchNewFiles(*this);
     connectFormatTools(*this);
     Mail::connectPages(*this);
     TIM::connectPage(*this);

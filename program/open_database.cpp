@@ -72,7 +72,7 @@ static void fillSelectors(const Ui_Kavetta &gui) {
 
 // Asks for the data passwords that the database has verifiers of. False when a prompt was cancelled.
 static bool askDataPasswords(KavettaM &w, Database &db) {
-    w.PasswdPrivate = "PasswdDidNotMatch";
+    w.PasswdPrivate = noPassword;
     w.PasswdsOfOthers.clear();
     if (!db.hasTable("KVEncryption")) return true;
     const Row verifiers = db.row("select * from KVEncryption");
@@ -84,7 +84,7 @@ static bool askDataPasswords(KavettaM &w, Database &db) {
          {Question{verifiers["PasswdPrivate"].toString(), GetMsgHTML(3160), GetMsgHTML(3010), w.PasswdPrivate},
           Question{verifiers["PasswdPublic"].toString(), GetMsgHTML(3161), GetMsgHTML(3011), w.PasswdPublic}}) {
         if (!isVerifier(question.verifier)) continue;
-        question.password = "PasswdDidNotMatch";
+        question.password = noPassword;
         auto typed = prompt(w, question.label, {}, {400, 100}, QLineEdit::Password);
         while (typed && !typed->isEmpty() && !passwordMatches(*typed, question.verifier))
             typed = prompt(w, question.mismatch, {}, {400, 100}, QLineEdit::Password);

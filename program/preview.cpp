@@ -36,11 +36,9 @@ QString decrypted(KavettaM &w, const QVariant &stored, const char *whenLocked) {
     return QString::fromUtf8(plain.value_or(whenLocked));
 }
 
-QString readable(const QString &html) { return html == "PasswdDidNotMatch" ? GetMsgText(3557) : html; }
-
 // The rich text for an item, or an empty one when there is nothing to show.
 QString previewText(KavettaM &w, int DBID, int type, const QString &name) {
-    if (type == Entry::Note) return tipOf(readable(Doc::GetDocDataOnly(w, DBID)));
+    if (type == Entry::Note) return tipOf(Doc::GetDocDataOnly(w, DBID));
     const QString boldName = "<b>" + name.toHtmlEscaped() + "</b><br />";
     Database db(w.DBName);
     QString body;
@@ -50,10 +48,10 @@ QString previewText(KavettaM &w, int DBID, int type, const QString &name) {
         body = boldName + row["mcMailAddress"].toString().toHtmlEscaped() + "<br /><br />" +
                tipOf(decrypted(w, row["mcNotes"], ""));
     } else if (type == Entry::Email) {
-        body = plainText(readable(Mail::GetMailDataOnly(w, DBID)));
+        body = plainText(Mail::GetMailDataOnly(w, DBID));
         if (!body.isEmpty()) body.prepend(boldName);
     } else if (type == Entry::Document) {
-        body = paragraphs(readable(Doc::GetDocDataOnly(w, DBID)), name);
+        body = paragraphs(Doc::GetDocDataOnly(w, DBID), name);
     } else {
         const auto item = readTimeItem(db, DBID, zoneOf(w.KVGui));
         const auto notes = Decrypt::DecryptData(w, item ? item->timHTMLBody.toUtf8() : "", Decrypt::OnFailure::Silent);

@@ -213,6 +213,8 @@ private slots:
 
     void whatIsEncryptedIsNeverStoredInTheClear() {
         start();
+        addAccount("Ann", "ann@example.org");
+        restart();
         create("Surprise", QDate(2024, 5, 1));
         const int DBID = db().value("select timID from TIMObj").toInt();
         db().insert("binObj", {{"binID", 9000}, {"binBelongsToID", DBID}, {"binData", QByteArray("a picture")}});
@@ -233,6 +235,17 @@ private slots:
         openFirst();
         QCOMPARE(gui().txtTIMEditor->toPlainText(), "A cake for Bob");
         QVERIFY(gui().chkTIMEncrypt->isChecked());
+
+        // Whoever is invited learns when and where.
+        gui().cbxTIMType->setCurrentIndex(3);
+        gui().txtTIMInvite->setText("Bob, bob@example.org");
+        QTest::keyClick(gui().txtTIMInvite, Qt::Key_Return);
+        gui().btnSendAndSaveTIM->click();
+        const Row sent =
+            db().row("select moHTMLBody, moTextBody, binData from MailObj join binObj on binBelongsToID = moID");
+        const QString calendar = readCalendar(sent.value(2).toString(), Zone("", 0, 0)).description;
+        for (const QString &text : {sent.value(0).toString(), sent.value(1).toString(), calendar})
+            QVERIFY2(text.contains("01 May 2024") && !text.contains("cake"), qPrintable(text));
     }
 
     void aMeetingAtNightIsTheSameInstantForEverybody() {

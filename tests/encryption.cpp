@@ -18,6 +18,8 @@ class Encryption : public QObject, protected Program {
     Q_OBJECT
 
 private slots:
+    void noWordLiesInTheClear_data();
+    void noWordLiesInTheClear();
     void onlyThePasswordsOpenIt();
     void whatIsSavedAgainKeepsItsPassword();
     void aMailOpensWithThePasswordForSharing();
@@ -25,6 +27,7 @@ private slots:
 
 private:
     MailProvider provider;
+    QTemporaryDir files;
     int folder, note, picture, mail, movie;
 
     int add(int type, const Values &columns, int owner) {
@@ -58,6 +61,106 @@ private:
         gui().btnKVSaveEncryptionPasswords->click();
     }
 };
+
+void Encryption::noWordLiesInTheClear_data() {
+    QTest::addColumn<QString>("name");       // of the page
+    QTest::addColumn<QString>("create");     // its command for a new object
+    QTest::addColumn<QStringList>("asked");  // by that
+    QTest::addColumn<QString>("save");       // makes one of what is written on the empty page, too
+    QTest::newRow("document") << "stabDocEdit"
+                              << "btnCreateNewDocument" << QStringList("Title") << "btnSaveDoc";
+    QTest::newRow("email") << "stabEmailSend"
+                           << "btnCreateNewEmail" << QStringList("Title") << "btnSaveEmail";
+    QTest::newRow("contact") << "tabContacts"
+                             << "btnCreateNewContact" << QStringList("ann%1@x.org") << "";
+    QTest::newRow("appointment") << "stabTIMCreateEdit"
+                                 << "btnCreateNewTIM" << QStringList("Title") << "";
+    const QString song = files.filePath("song.mp3"), film = files.filePath("film.mp4");
+    QTest::newRow("track") << "stabAudioTracks"
+                           << "btnCreateNewTrack" << QStringList(song) << "";
+    QTest::newRow("film") << "stabMovieStreams"
+                          << "btnCreateNewMovie" << QStringList({"1) Movie is on Local hard disk", film}) << "";
+    for (const QString &path : {song, film, files.filePath("list.txt")}) {
+        QFile file(path);
+        QVERIFY(file.open(QFile::WriteOnly) && file.write("Elephant") > 0);
+    }
+}
+
+// Whatever is written while "Encrypt" is ticked, and however it comes into the database
+void Encryption::noWordLiesInTheClear() {
+    QFETCH(QString, name);
+    QFETCH(QString, create);
+    QFETCH(QString, save);
+    start();
+    Page page;
+    for (const Page &each : pages(w()))
+        if (each.widget->objectName() == name) page = each;
+    const auto press = [&](const QString &button, const QStringList &answers) {
+        DialogAnswers dialogs(answers);
+        w().findChild<QPushButton *>(button)->click();
+    };
+    int created = 0;
+    const auto asked = [&] {
+        QFETCH(QStringList, asked);
+        return asked.replaceInStrings("%1", QString::number(++created));
+    };
+    const auto write = [&](const QString &word) {
+        page.editor->moveCursor(QTextCursor::End);
+        page.editor->insertPlainText(word);
+        page.encrypt->setChecked(true);
+    };
+    // Also in free pages, in a journal or in a file on its way
+    const auto lies = [folder = tmpDir()](const QByteArray &word) {
+        QStringList all = {database, database + "-journal"};
+        for (QDirIterator file(folder, QDir::Files, QDirIterator::Subdirectories); file.hasNext();) all << file.next();
+        return std::any_of(all.begin(), all.end(), [&](const QString &path) {
+            QFile file(path);
+            return file.open(QFile::ReadOnly) && file.readAll().contains(word);
+        });
+    };
+
+    if (!save.isEmpty()) {
+        write("Aardvark");
+        press(save, asked() + QStringList("ok"));  // there are no passwords yet
+        QVERIFY(openObject(page.widget) < 0 && page.editor->toPlainText() == "Aardvark" && !lies("Aardvark"));
+    }
+    setPasswords();
+    press(save.isEmpty() ? create : save, asked());
+    QCOMPARE(page.encrypt->isChecked(), !save.isEmpty());
+    write("Badger");
+    w().ImportFiles({files.filePath("list.txt")}, false, false, openObject(page.widget));
+    QCOMPARE(db().value("select substr(binData, 1, 11) from binObj where binDisplayName='list.txt'"), "<encrypted>");
+    press(create, asked() + QStringList("save"));
+
+    // A crash, before and after it became a secret
+    QVERIFY(!page.encrypt->isChecked());
+    page.editor->insertPlainText("Caribou");
+    QTRY_VERIFY_WITH_TIMEOUT(lies("Caribou"), 20000);
+    page.encrypt->setChecked(true);
+    QTRY_VERIFY_WITH_TIMEOUT(!lies("Caribou"), 20000);
+    const QString crashed = database + ".crashed";
+    QFile::remove(crashed);
+    QVERIFY(QFile::copy(database, crashed));
+    {
+        DialogAnswers answers({"save"});
+        quit();
+    }
+    for (const char *word : {"Aardvark", "Badger", "Caribou", "Elephant"}) QVERIFY2(!lies(word), word);
+    const Kind &kind = kindOf(page.type);
+    QByteArray texts;
+    for (const Row &row : db().rows("select " + kind.html + " from " + kind.table + " where " + kind.key + " > 1000"))
+        texts += GnuPG::decrypt(row[0].toByteArray().mid(Encrypt::mark.size()), {"my \"own\" \u4f60", "ours"})->plain;
+    QCOMPARE(texts.contains("Aardvark"), !save.isEmpty());
+    QVERIFY(texts.contains("Badger") && texts.contains("Caribou"));
+
+    QVERIFY(QFile::remove(database) && QFile::rename(crashed, database));
+    DialogAnswers answers({"YES", "my \"own\" \u4f60", "ours", "ok"});
+    restart();
+    const auto found = gui().tvKavetta->findItems("not saved (restored)", Qt::MatchRecursive | Qt::MatchContains);
+    QCOMPARE(found.size(), 1);
+    emit gui().tvKavetta->itemDoubleClicked(found.first(), 0);
+    QVERIFY(gui().txtDocViewer->toPlainText().contains("Caribou"));
+}
 
 void Encryption::onlyThePasswordsOpenIt() {
     start();

@@ -325,7 +325,7 @@ void PicturePages::areNeverReplacedByNothing() {
     add("Locked.png", "<encrypted>x");
     view();
     QVERIFY(answers.said[0].contains("can't be shown"));
-    QVERIFY(answers.said[1].contains("none of your passwords"));
+    QVERIFY(answers.said[1].contains("no password that you have entered"));
     QCOMPARE(openObject(gui().tabImages), good);
 
     gui().actionImageEncrypt->trigger();  // without a password

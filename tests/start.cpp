@@ -114,7 +114,7 @@ private slots:
         const QString crashed = database + ".crashed";
         QVERIFY(QFile::copy(database, crashed));
         gui().chkDocEditEncrypt->click();
-        QTRY_COMPARE_WITH_TIMEOUT(kept(), QString(), 20000);  // a secret is not for the table
+        QTRY_COMPARE_WITH_TIMEOUT(kept(), QString(), 20000);  // without a password it can't be kept secret
         gui().chkDocEditEncrypt->click();
         QTRY_VERIFY_WITH_TIMEOUT(kept().contains("Chapter one"), 20000);
         discard();
