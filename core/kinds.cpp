@@ -54,6 +54,7 @@ const Kind timeItems{.table = "TIMObj",
                      .owner = "timBelongsToID",
                      .names = {"timSubject"},
                      .html = "timHTMLBody",
+                     .encrypted = {"timHTMLBody"},
                      .links = {"timProjectID", "timDependsOn"}};
 
 const Kind invoices{.table = "Invoices",

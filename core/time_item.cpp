@@ -6,6 +6,7 @@
 
 #include "core/ids.h"
 #include "core/kinds.h"
+#include "core/secrets.h"
 #include "core/zone.h"
 
 namespace {
@@ -129,6 +130,17 @@ QVector<Day> furtherDays(Database &db, const TimeItem &item, const Times &times,
     return days;
 }
 
+// An invitation's own calendar text is kept for the answers to it.
+void forgetWords(Database &db, int DBID) {
+    const Values item = {{"DBID", DBID}};
+    static const QRegularExpression words(
+        "^(DESCRIPTION|COMMENT|X-ALT-DESC)\\b.*\n([ \t].*\n)*",
+        QRegularExpression::MultilineOption | QRegularExpression::CaseInsensitiveOption);
+    const QString known = db.value("select timData from TIMObj where timID=:DBID", item).toString();
+    const QString kept = QString(known).remove(words);
+    if (kept != known) db.run("update TIMObj set timData=:kept where timID=:DBID", item + Values{{"kept", kept}});
+}
+
 // What the user has changed on that day alone stays.
 Values changesOf(const Day &day, const TimeItem &before, const TimeItem &item) {
     const Values here = sharedColumns(day.item), old = sharedColumns(before), now = sharedColumns(item);
@@ -204,6 +216,18 @@ Object addTimeItem(Database &db, int parent, const TimeItem &item) {
     });
 }
 
+void encryptTexts(Database &db, int DBID, const QString &secret) {
+    db.transaction([&] {
+        const Row item = db.row("select timProjectID, timHTMLBody from TIMObj where timID=:DBID", {{"DBID", DBID}});
+        for (const Row &day :
+             db.rows("select timID from TIMObj where timID=:DBID or (timProjectID=:item and timHTMLBody=:html)",
+                     {{"DBID", DBID}, {"item", item["timProjectID"]}, {"html", item["timHTMLBody"]}})) {
+            db.update("TIMObj", {"timID", day["timID"]}, {{"timTextBody", secret}, {"timHTMLBody", secret}});
+            forgetWords(db, day["timID"].toInt());
+        }
+    });
+}
+
 std::optional<ChangedDays> saveTimeItem(Database &db, TimeItem &item, const Zone &zone) {
     return db.transaction([&]() -> std::optional<ChangedDays> {
         const auto before = readTimeItem(db, item.timID, zone);
@@ -219,6 +243,7 @@ std::optional<ChangedDays> saveTimeItem(Database &db, TimeItem &item, const Zone
         db.update("TIMObj", {"timID", item.timID},
                   sharedColumns(item) + timeColumns(times, place) +
                       Values{{"timType", Entry::TimeItem}, {"timSubject", item.timSubject}});
+        if (Encrypt::isEncrypted(item.timHTMLBody.toUtf8())) forgetWords(db, item.timID);
 
         // The further days that are there already, and those that the item has left
         ChangedDays changed;

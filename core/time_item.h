@@ -37,6 +37,10 @@ struct ChangedDays {
 // Nothing when the item is no longer in the database. What was changed on one day alone, its hours among it, stays.
 std::optional<ChangedDays> saveTimeItem(Database &db, TimeItem &item, const Zone &zone);
 
+// All days of an item that have its text get the encrypted one, or they would count as changed by hand. The calendar
+// text of an invitation tells no words any more.
+void encryptTexts(Database &db, int DBID, const QString &secret);
+
 // The day in front of a subject: "2024 Mar 07, Trade fair". Whoever types a subject may leave it out.
 struct DatedName {
     QDate day;  // invalid when there is none

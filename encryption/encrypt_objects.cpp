@@ -7,6 +7,7 @@
 #include "core/html.h"
 #include "core/kinds.h"
 #include "core/schema.h"
+#include "core/time_item.h"
 #include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
@@ -41,6 +42,7 @@ void encryptRow(Database &db, const Kind &kind, int DBID, const QString &passwor
         values << std::pair(column, QVariant(Encrypt::EncryptText(isMail ? mailPage(db, DBID, html) : html, password)));
         if (isMail)
             values << std::pair(QString("moTextBody"), values.last().second) << std::pair(QString("moData"), "");
+        if (kind.table == "TIMObj") return encryptTexts(db, DBID, values.last().second.toString());
     }
     if (values.isEmpty()) return;
     db.transaction([&] {
@@ -49,6 +51,8 @@ void encryptRow(Database &db, const Kind &kind, int DBID, const QString &passwor
                    {{"value", value}, {"DBID", DBID}});
     });
 }
+
+bool canBeEncrypted(int type) { return type != Entry::DatabaseFile && !kindOf(type).encrypted.isEmpty(); }
 
 // What is stored of an object: its own row and those of its files
 struct Part {
@@ -150,7 +154,7 @@ void Encrypt::watchNewFiles(KavettaM &w) {
 }
 
 bool Encrypt::EncryptTreeItem(KavettaM &w, int DBID, int IDType, const QString &password) {
-    if (IDType == Entry::DatabaseFile || kindOf(IDType).encrypted.isEmpty()) return true;
+    if (!canBeEncrypted(IDType)) return true;
     Database db(w.DBName);
     bool all = true;
     for (const Part &part : QVector<Part>{{&kindOf(IDType), DBID}} + filesOf(db, DBID, IDType)) {
@@ -193,15 +197,22 @@ void KVObject::EncryptObj(KavettaM &w, bool ForSharing) {
     for (const Object &entry : qAsConst(entries)) rewritten << entry.id;
     if (!letGo(w, rewritten, 3026)) return;  // their next save would undo it
 
-    bool all = true;
+    QStringList readable, failed;  // by name
     {
         const PausedTimers pause(w);
         const BusyCursor busy;
-        for (const Object &entry : entries)
-            all &= Encrypt::EncryptTreeItem(w, entry.id, entry.type, ForSharing ? w.PasswdPublic : w.PasswdPrivate);
+        const QString password = ForSharing ? w.PasswdPublic : w.PasswdPrivate;
+        for (const Object &entry : entries) {
+            if (!canBeEncrypted(entry.type))
+                readable << entry.name.toHtmlEscaped();
+            else if (!Encrypt::EncryptTreeItem(w, entry.id, entry.type, password))
+                failed << entry.name.toHtmlEscaped();
+        }
     }
     w.KVGui.lstSearchFor->clear();  // it shows texts of before
-    message(w, all ? 3025 : 3023);
+    if (!failed.isEmpty()) return messageHtml(w, GetMsgHTML(3023) + "<br>" + firstLines(failed));
+    if (readable.isEmpty()) return message(w, 3025);
+    messageHtml(w, GetMsgHTML(readable.size() < entries.size() ? 4200 : 4201) + "<br>" + firstLines(readable));
 }
 
 void KavettaM::on_actionEncryptForPersonalUse_triggered(bool) { KVObject::EncryptObj(*this, false); }

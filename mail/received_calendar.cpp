@@ -174,8 +174,8 @@ bool Received::Inbox::changeMeeting(const CalendarEvent &event, const QString &t
         else
             follow(*item, event, known);
         item->timDateSend = storedTimes(event, zone).timDateSend;
-        const auto days = saveTimeItem(db, *item, zone);
         db.run("update TIMObj set timData = :text where timID = :id", {{"text", text}, {"id", item->timID}});
+        const auto days = saveTimeItem(db, *item, zone);
         rename(item->timID, before, item->timSubject);
         for (const Object &day : days->added) add(day.parent, day.id, day.type, day.name, "_tim.png");
         for (const Object &day : days->renamed) rename(day.id, {}, day.name);

@@ -21,6 +21,7 @@ private slots:
     void noWordLiesInTheClear_data();
     void noWordLiesInTheClear();
     void onlyThePasswordsOpenIt();
+    void namesWhatStaysReadable();
     void whatIsSavedAgainKeepsItsPassword();
     void aMailOpensWithThePasswordForSharing();
     void failuresLoseNothing();
@@ -215,6 +216,42 @@ void Encryption::onlyThePasswordsOpenIt() {
         QVERIFY(answers.said.last().contains("This password does not open it"));
         QCOMPARE(read("select binData from binObj where binID = :id", picture), QByteArray("\0Treasure\xff", 10));
     }
+}
+
+void Encryption::namesWhatStaysReadable() {
+    start();
+    setPasswords();
+    const QByteArray invitation =
+        "BEGIN:VCALENDAR\r\nBEGIN:VEVENT\r\nSEQUENCE:2\r\nDESCRIPTION:Treasure\r\n  Island\r\nEND:VEVENT\r\n";
+    const auto day = [&](int project) {
+        return add(Entry::TimeItem,
+                   {{"timTextBody", "Treasure"},
+                    {"timHTMLBody", "<p>Treasure</p>"},
+                    {"timProjectID", project},
+                    {"timData", invitation}},
+                   0);
+    };
+    const int first = day(0);
+    db().run("update TIMObj set timProjectID = timID");
+    const int second = day(first), radio = add(Entry::RadioStream, {{"orsNotes", "Songs"}}, 0);
+    const auto encrypt = [&](int DBID) {
+        DialogAnswers answers({"ok"});
+        gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(DBID));
+        gui().actionEncryptForPersonalUse->trigger();
+        return answers.said[0];
+    };
+    AddItemToTree(w(), gui().tvKavetta->find(Root::TimeItems), first, "Trip", Entry::TimeItem);
+    AddItemToTree(w(), gui().tvKavetta->find(first), second, "Trip, second day", Entry::TimeItem);
+    AddItemToTree(w(), gui().tvKavetta->find(first), radio, "Radio One", Entry::RadioStream);
+    const QString all = encrypt(first), none = encrypt(radio);
+    QVERIFY2(all.contains("All but these") && all.contains("Radio One") && !all.contains("Trip"), qPrintable(all));
+    QVERIFY2(none.contains("Nothing was encrypted") && none.contains("Radio One"), qPrintable(none));
+    QCOMPARE(db().value("select count(distinct timHTMLBody) from TIMObj"), 1);  // the days still go together
+    QCOMPARE(read("select timHTMLBody from TIMObj where timID = :id", second), "<p>Treasure</p>");
+    QCOMPARE(db().value("select timData from TIMObj").toByteArray(),
+             "BEGIN:VCALENDAR\r\nBEGIN:VEVENT\r\nSEQUENCE:2\r\nEND:VEVENT\r\n");
+    QFile file(database);
+    QVERIFY(file.open(QFile::ReadOnly) && !file.readAll().contains("Treasure"));
 }
 
 void Encryption::whatIsSavedAgainKeepsItsPassword() {
