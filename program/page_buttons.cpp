@@ -1,3 +1,4 @@
+#include <QKeyEvent>
 #include <QShortcut>
 
 #include "lang/texts.h"
@@ -56,5 +57,10 @@ void listPages(KavettaM &w) {
         gui.menuView->insertAction(first, page);
     }
     gui.menuView->insertSeparator(first);
-    new QShortcut(Qt::Key_F10, &w, SLOT(popFileMenu()));
+    auto *open = new QShortcut(Qt::Key_F10, &w);
+    QObject::connect(open, &QShortcut::activated, &w, [&w] {
+        w.popFileMenu();
+        QKeyEvent toFirst(QEvent::KeyPress, Qt::Key_Down, Qt::NoModifier);
+        QApplication::sendEvent(w.KVGui.menuFile, &toFirst);
+    });
 }

@@ -1,6 +1,7 @@
 #include <QCalendarWidget>
 #include <QTabBar>
 
+#include "tests/mail_provider.h"
 #include "tests/window.h"
 
 // Whoever has no mouse gets everywhere.
@@ -19,8 +20,85 @@ class Keys : public QObject, protected Program {
         return found;
     }
 
+    void key(Qt::Key key, Qt::KeyboardModifiers with = {}) {
+        QWidget *menu = QApplication::activePopupWidget();
+        if (!menu) QTRY_VERIFY(w().isActiveWindow());  // again, after a dialog
+        QTest::keyClick(menu ? menu : w().focusWidget(), key, with);
+    }
+    void make(Qt::Key letter, const QString &title) {
+        DialogAnswers answers({title});
+        key(letter, Qt::ControlModifier | Qt::ShiftModifier);
+        QTRY_VERIFY(answers.waiting.isEmpty());
+    }
+    void press(QWidget *button, const QStringList &asked = {}) {
+        DialogAnswers answers(asked);
+        back(button);
+        key(Qt::Key_Return);
+    }
+    void type(const QString &words) { QTest::keyClicks(w().focusWidget(), words); }
+    void choose(const QStringList &entries) {
+        key(Qt::Key_F10);
+        for (const QString &entry : entries) {
+            auto *menu = qobject_cast<QMenu *>(QApplication::activePopupWidget());
+            for (int times = 0; times < 30 && menu->activeAction()->text() != entry; ++times) key(Qt::Key_Down);
+            QCOMPARE(menu->activeAction()->text(), entry);
+            key(entry == entries.last() ? Qt::Key_Return : Qt::Key_Right);
+        }
+    }
+    void go(QWidget *to, Qt::Key tab = Qt::Key_Tab) {
+        for (int times = 0; times < 50 && !to->hasFocus(); ++times) key(tab);
+        QVERIFY2(to->hasFocus(), qPrintable(to->objectName()));
+    }
+    void back(QWidget *to) { go(to, Qt::Key_Backtab); }
+    void fill(QWidget *field, const QString &words) {
+        go(field);
+        type(words);
+    }
+
 private slots:
     void init() { start(); }
+
+    void aMorningWithoutAMouse() {
+        MailProvider provider;
+        const auto arrived = [&](int count) {
+            return provider.mails("ben").size() == count && !w().SendMailStatTimer.isActive();
+        };
+        QTemporaryFile report;
+        QVERIFY(report.open() && report.write("FigureOfMay") > 0 && report.flush());
+
+        choose({"View", "Setup"});
+        press(gui().btnCreateNewMailAccount, {"anna@example.org"});
+        fill(gui().txtEmailAccountsSMTPServer, "localhost");
+        fill(gui().txtEmailAccountsSMTPPort, QString::number(provider.port["smtps"]));
+        fill(gui().txtEmailAccountsSMTPLoginName, "anna");
+        fill(gui().txtEmailAccountsSMTPPassword, "secret");
+        press(gui().btnSaveMailAccount);
+
+        make(Qt::Key_N, "Plans");
+        type("Ask Ben about May");
+        press(gui().btnSaveDoc);
+        QVERIFY(db().value("select docData from DocObj where docDisplayName='Plans'").toString().contains("Ask Ben"));
+
+        make(Qt::Key_E, "Report");
+        type("Dear Ben");
+        back(gui().txtEmailSendTo);
+        type("ben@example.org");
+        key(Qt::Key_Return);
+        press(gui().btnEmailAttach, {report.fileName()});
+        press(gui().btnSendEmail);
+        QTRY_VERIFY_WITH_TIMEOUT(arrived(1), 60000);
+        QVERIFY(provider.mails("ben")[0].contains(QByteArray("FigureOfMay").toBase64()));
+
+        make(Qt::Key_T, "Lunch");
+        type("1200");
+        fill(gui().cbxTIMType, "Meeting");
+        fill(gui().txtTIMInvite, "ben@example.org");
+        key(Qt::Key_Return);
+        press(gui().btnSendAndSaveTIM);
+        press(gui().btnSendEmail);
+        QTRY_VERIFY_WITH_TIMEOUT(arrived(2), 60000);
+        QVERIFY(provider.mails("ben")[1].contains("text/calendar"));
+    }
 
     void tabLeadsToAllThatAPageShows() {
         const QList<QAction *> pages = gui().menuView->actions().mid(0, 9);

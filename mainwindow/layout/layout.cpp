@@ -44,6 +44,8 @@ void Ui_Kavetta::setupUi(QMainWindow *window) {
         if (page >= 0) pageButtons[page]->setChecked(true);
     });
 
+    for (auto *button : window->findChildren<QPushButton *>()) button->setAutoDefault(true);  // Return presses it, too
+
     // People who were chosen. Without any, the list would only ask what it is for.
     for (const auto &[people, others] :
          std::initializer_list<std::pair<QComboBox *, QList<QWidget *>>>{{cbxEmailSendTo, {btnEmailDelSentTo}},
