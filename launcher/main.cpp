@@ -27,6 +27,13 @@ static void processEvents(int times) {
     while (times-- > 0) QApplication::processEvents();
 }
 
+// On a small or magnified screen the pages are squeezed, as what lies beyond its edge can't be reached.
+static void place(QWidget &window, QRect where) {
+    const QSize needed = window.minimumSizeHint(), smallest = needed.boundedTo(where.size());
+    if (smallest != needed) window.setMinimumSize(smallest);
+    window.setGeometry(where);
+}
+
 static int run(const StartSettings &settings, int argc, char **argv) {
     Application application(argc, argv);
     QApplication::setQuitOnLastWindowClosed(false);  // the window saves first
@@ -52,7 +59,7 @@ static int run(const StartSettings &settings, int argc, char **argv) {
 
     std::unique_ptr<QMainWindow> window(openKavetta(settings.UseWidgetMode));
     if (!window) return 0;
-    window->setGeometry(startGeometry(settings, window->screen()->availableGeometry()));
+    place(*window, startGeometry(settings, window->screen()->availableGeometry()));
     if (settings.UseWidgetMode) window->setWindowFlags(Qt::FramelessWindowHint);
     if (settings.opacity < 1) window->setWindowOpacity(settings.opacity);
     splash.hide();
@@ -62,7 +69,7 @@ static int run(const StartSettings &settings, int argc, char **argv) {
     // The desktop tells of its frame when the window shows.
     for (const QDeadlineTimer time(1000); !window->windowHandle()->isExposed() && !time.hasExpired();)
         QApplication::processEvents(QEventLoop::AllEvents, 20);
-    window->setGeometry(settledGeometry(window->screen()->availableGeometry(), window->windowHandle()->frameMargins()));
+    place(*window, settledGeometry(window->screen()->availableGeometry(), window->windowHandle()->frameMargins()));
     processEvents(4);
     if (settings.HideTreeView) window->findChild<QWidget *>("tabMainL")->hide();
 
