@@ -6,6 +6,7 @@
 
 #include "core/database.h"
 #include "core/ids.h"
+#include "core/names.h"
 #include "core/schema.h"
 #include "editor/edit.h"
 #include "lang/texts.h"
@@ -205,8 +206,12 @@ void StyleMngr::ReadInStyles(KavettaM &w) {
     gui.cbxStyleMngrName->clear();
     Database db(w.DBName);
     createTable(db, "StyleMngr");
+    QVector<Row> rows = db.rows("select * from StyleMngr");
+    std::sort(rows.begin(), rows.end(), [](const Row &style, const Row &other) {
+        return goesBefore(style["smDisplayName"].toString(), other["smDisplayName"].toString());
+    });
     int slot = 0;
-    for (const Row &style : db.rows("select * from StyleMngr order by smDisplayName")) {
+    for (const Row &style : qAsConst(rows)) {
         for (const QVariant &color : {style["smFontBColor"], style["smFontFColor"]})
             if (!color.toString().isEmpty() && slot < QColorDialog::customCount())
                 QColorDialog::setCustomColor(slot++, brush(color).color());

@@ -3,6 +3,7 @@
 
 #include "core/database.h"
 #include "core/kinds.h"
+#include "core/names.h"
 #include "core/richtext.h"
 #include "lang/texts.h"
 #include "mail/account_page.h"
@@ -17,6 +18,11 @@
 #include "tree/tree.h"
 
 namespace {
+
+struct ListItem : QTreeWidgetItem {
+    using QTreeWidgetItem::QTreeWidgetItem;
+    bool operator<(const QTreeWidgetItem &other) const override { return goesBefore(text(0), other.text(0)); }
+};
 
 // A group is made when the first of its rows comes, and found again for the others.
 class Groups {
@@ -33,7 +39,7 @@ public:
 private:
     QTreeWidgetItem *group(QTreeWidgetItem *parent, const QString &key, const QString &text) {
         QTreeWidgetItem *&item = made[{parent, key}];
-        if (!item) item = new QTreeWidgetItem(parent, {text});
+        if (!item) item = new ListItem(parent, {text});
         return item;
     }
     QTreeWidgetItem *top;
@@ -53,13 +59,13 @@ void fill(KavettaM &w, QTreeWidget *view, const MailList &list, const QString &m
     QHash<QString, QString> names = namesByAddress(db);
     names[""] = list.box == MailList::Inbox ? "Unknown sender" : "Nobody";
     const auto top = [&](const QString &text, const QVector<ListedMail> &rows) {
-        auto *item = new QTreeWidgetItem({text});
+        auto *item = new ListItem({text});
         item->setData(0, IdRole, -1);
         item->setData(0, TypeRole, -1);
         Groups groups(item);
         for (const ListedMail &mail : rows) {
-            auto *row = new QTreeWidgetItem(groups.find(mail, names.value(mail.address.toLower(), mail.address)),
-                                            {mail.subject});
+            auto *row =
+                new ListItem(groups.find(mail, names.value(mail.address.toLower(), mail.address)), {mail.subject});
             row->setData(0, IdRole, mail.DBID);
             row->setData(0, TypeRole, Entry::Email);
         }

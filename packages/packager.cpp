@@ -99,7 +99,7 @@ QStringList leftOut(KavettaM &w, Database &db, const QVector<PackageItem> &items
     QStringList names;
     for (const int id : namedBy(db, own) - packed)
         if (const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, id)) names << item->text(0).toHtmlEscaped();
-    names.sort();
+    std::sort(names.begin(), names.end(), goesBefore);
     return names;
 }
 
