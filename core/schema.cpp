@@ -290,10 +290,9 @@ void createTemplate(const QString &file, const QString &iconFolder, const QStrin
                                        {"NonPropFSize", 10},
                                        {"ReplaceMailFonts", "N"}});
 
-            // The program shows the document of this title when it has opened a database.
             const QString now = timeStamp();
             const QByteArray html = introduction.toUtf8();
-            const Object welcome = addObject(db, Root::Documents, Entry::Document, "AboutThisDB",
+            const Object welcome = addObject(db, Root::Documents, Entry::Document, introductionTitle,
                                              {{"docSizeExclAttachments", html.size()},
                                               {"docSizeInclAttachments", html.size()},
                                               {"docCrDate", now},
@@ -308,7 +307,7 @@ void createTemplate(const QString &file, const QString &iconFolder, const QStrin
             addBelow(
                 tree,
                 {{welcome.parent,
-                  {welcome.id, welcome.type, 0, "Welcome to Kavetta", iconData(iconFolder + "/_document.png")}},
+                  {welcome.id, welcome.type, 0, introductionTitle, iconData(iconFolder + "/_document.png")}},
                  {spelling.parent, {spelling.id, spelling.type, 0, english, iconData(iconFolder + "/_archive.png")}}});
             writeTree(db, tree);
             db.run("delete from TreeviewLog");

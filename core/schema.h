@@ -24,6 +24,8 @@ void raiseCounter(Database &db);
 
 void giveNumber(Database &db);  // its own, when the file is a copy of the template that nobody has opened yet
 
+inline const QString introductionTitle = "Welcome to Kavetta";  // who opens a database sees the document of this title
+
 QString templateFile();                  // "kvdbinit.dat" in the program folder
 void copyTemplate(const QString &file);  // over an empty file, for packages
 void createTemplate(const QString &file, const QString &iconFolder, const QString &introduction,

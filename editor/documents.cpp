@@ -182,7 +182,6 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
                                    {"docModDate", now},
                                    {"docAttachmentIDs", "0"},
                                    {"docData", begun ? Encrypt::textOf(w, gui.stabDocEdit).html : ""}});
-    showPage(w, gui.stabDocEdit);
     if (openObject(gui.stabDocEdit) > 0) gui.chkDocEditEncrypt->setChecked(false);  // that was for the page before
     gui.chkDocEditSaveAsNote->setChecked(note);  // not earlier: it is also what the page before was saved as
     gui.txtDocEditor->clear();
@@ -243,4 +242,14 @@ void Doc::SaveDoc(KavettaM &w) {
         item->setData(0, TypeRole, docType);
         if (docType == Entry::Note) KVTree::ChangeIcon(w, "_note.png");
     }
+}
+
+// Whoever turns from "View" to an empty "Edit" wants to change what he has just read.
+void Doc::connectPage(KavettaM &w) {
+    QObject::connect(w.KVGui.stabDocs, &QTabWidget::currentChanged, &w, [&w] {
+        const QWidget *page = w.KVGui.stabDocEdit;
+        const int viewed = openObject(w.KVGui.stabDocView);
+        if (shownPage(w) == page && openObject(page) < 0 && !isChanged(w, page) && viewed > 0)
+            guard(w, [&] { GetDocDataForEdit(w, viewed, false); });
+    });
 }

@@ -24,4 +24,6 @@ enum class New { Document, Note, Folder };
 void CreateNewDocument(KavettaM &w, std::optional<New> kind = {});
 void SaveDoc(KavettaM &w);  // what the editor holds
 
+void connectPage(KavettaM &w);
+
 }  // namespace Doc

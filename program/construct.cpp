@@ -8,6 +8,7 @@
 #include <QTimeZone>
 
 #include "editor/clipboard_commands.h"
+#include "editor/documents.h"
 #include "editor/dont_forget.h"
 #include "editor/edit.h"
 #include "editor/format_commands.h"
@@ -436,6 +437,7 @@ KavettaM::KavettaM() {
     storeUnsavedText(*this);
     Encrypt::watchNewFiles(*this);
     connectFormatTools(*this);
+    Doc::connectPage(*this);
     Mail::connectPages(*this);
     TIM::connectPage(*this);
     Invoice::connectPage(*this);

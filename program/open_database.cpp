@@ -253,9 +253,12 @@ void DB::CreateDB(KavettaM &w) {
 }
 
 void DB::GetAboutDBDoc(KavettaM &w) {
-    int DBID = 0;
-    for (const Row &row : Database(w.DBName).rows("select docID from DocObj where docDisplayName='AboutThisDB'"))
-        DBID = row["docID"].toInt();
+    // Older databases, and who writes an introduction of his own, call it "AboutThisDB".
+    const int DBID = Database(w.DBName)
+                         .value("select docID from DocObj where docDisplayName in ('AboutThisDB', :title) "
+                                "order by docDisplayName = :title, rowid desc limit 1",
+                                {{"title", introductionTitle}})
+                         .toInt();
     if (DBID == 0) return;
     w.KVGui.tabMainR->setCurrentIndex(w.tabDocs);
     w.KVGui.stabDocs->setCurrentWidget(w.KVGui.stabDocView);

@@ -86,7 +86,7 @@ private slots:
         QVERIFY(tables.size() >= 17);
         for (const Row &table : tables)
             QCOMPARE(full.rows(columns, {{"table", table[0]}}), bare.rows(columns, {{"table", table[0]}}));
-        QCOMPARE(full.value("select count(*) from DocObj where docDisplayName = 'AboutThisDB'").toInt(), 1);
+        QCOMPARE(full.value("select count(*) from DocObj where docDisplayName = 'Welcome to Kavetta'").toInt(), 1);
         QVERIFY(full.value("select NextIDToUse from Kavetta").toInt() >
                 full.value("select max(tiID) from TreeItems").toInt());
         QCOMPARE(bare.value("select group_concat(tiID) from TreeItems").toString(), "0,1,3,4,5,9,11,12,16");
