@@ -7,20 +7,21 @@
 #include <QTextList>
 #include <QTextTable>
 
+#include "editor/marked.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/layout/objecttree.h"
 #include "mainwindow/pages.h"
 #include "mainwindow/web.h"
 
-// Links and stamps stand out the same way, in the font that surrounds them.
+// In the font that surrounds it
 static void insertMarked(QTextEdit *editor, const QString &text, const QString &address = {}) {
     const QTextCharFormat typing = editor->currentCharFormat();
     QTextCharFormat format;
     format.setFontFamily(typing.font().family());
     format.setFontPointSize(QFontInfo(typing.font()).pointSize());
     format.setFontWeight(85);
-    format.setForeground(QColor("#2987cb"));
+    format.setForeground(markedColor);
     if (!address.isEmpty()) {
         format.setAnchor(true);
         format.setAnchorHref(address);
@@ -78,8 +79,10 @@ QTextEdit *Edit::editorAbove(KavettaM &w, int limit) {
     return active.DBID > limit ? active.txtEditor : nullptr;
 }
 
-QColor Edit::askColor(KavettaM &w, const QString &title) {
-    QColorDialog dialog(&w);
+QColor Edit::askColor(KavettaM &w, const QString &title, const QBrush &now) {
+    QColor first = now.style() == Qt::NoBrush ? Qt::white : now.color();
+    if (first.value() == 0) first = markedColor;  // on black, all that is picked from the dialog's rainbow stays black
+    QColorDialog dialog(first, &w);
     dialog.setOption(QColorDialog::DontUseNativeDialog);
     dialog.setWindowTitle(title);
     return dialog.exec() == QDialog::Accepted ? dialog.selectedColor() : QColor();
@@ -88,14 +91,14 @@ QColor Edit::askColor(KavettaM &w, const QString &title) {
 void Edit::ChangeTextColor(KavettaM &w) {
     QTextEdit *editor = editorAbove(w);
     if (!editor) return;
-    const QColor color = askColor(w, GetMsgText(3047));
+    const QColor color = askColor(w, GetMsgText(3047), editor->textColor());
     if (color.isValid()) editor->setTextColor(color);
 }
 
 void Edit::ChangeTextBackgroundColor(KavettaM &w) {
     QTextEdit *editor = editorAbove(w);
     if (!editor) return;
-    const QColor color = askColor(w, GetMsgText(3046));
+    const QColor color = askColor(w, GetMsgText(3046), editor->currentCharFormat().background());
     if (!color.isValid()) return;
     QTextCursor cursor = editor->textCursor();
     cursor.beginEditBlock();
@@ -118,10 +121,10 @@ void Edit::ChangeTextBackgroundColor(KavettaM &w) {
 void Edit::ChangePageBackgroundColor(KavettaM &w) {
     QTextEdit *editor = editorAbove(w);
     if (!editor) return;
-    const QColor color = askColor(w, GetMsgText(3045));
-    if (!color.isValid()) return;
     QTextFrame *page = editor->document()->rootFrame();
     QTextFrameFormat format = page->frameFormat();
+    const QColor color = askColor(w, GetMsgText(3045), format.background());
+    if (!color.isValid()) return;
     format.setBackground(color);
     page->setFrameFormat(format);
 }

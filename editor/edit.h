@@ -33,7 +33,8 @@ void useFontSettings(KavettaM &w);  // for text that has no font of its own, in 
 void EnforceFontSettings(KavettaM &w, QTextEdit *editor);
 void ApplyFontReplacement(KavettaM &w);  // the user's list of fonts and what replaces them, in the active editor
 
-QColor askColor(KavettaM &w, const QString &title);  // invalid when the dialog was cancelled
+// Begins with the color that is there, white for none. Invalid when the dialog was cancelled.
+QColor askColor(KavettaM &w, const QString &title, const QBrush &now);
 void ChangeTextColor(KavettaM &w);
 void ChangeTextBackgroundColor(KavettaM &w);
 void ChangePageBackgroundColor(KavettaM &w);

@@ -3,6 +3,7 @@
 #include <QFontInfo>
 #include <QIntValidator>
 #include <QTextBlock>
+#include <QTextLayout>
 #include <QTextList>
 
 #include "core/database.h"
@@ -14,11 +15,18 @@
 
 namespace {
 
+// Where its lines begin or end on the screen. By itself, a paragraph in Arabic or Hebrew is at the right.
+Qt::Alignment sideOf(const QTextBlock &paragraph) {
+    const QTextLayout *lines = paragraph.layout();  // the paragraph itself can't tell while its text changes
+    const Qt::LayoutDirection direction = lines ? lines->textOption().textDirection() : Qt::LeftToRight;
+    return QStyle::visualAlignment(direction, paragraph.blockFormat().alignment());
+}
+
 void showFormat(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     const QTextEdit *editor = Edit::editorAbove(w);
     const QTextCharFormat format = editor ? editor->currentCharFormat() : QTextCharFormat();
-    const Qt::Alignment alignment = editor ? editor->alignment() : Qt::Alignment();
+    const Qt::Alignment alignment = editor ? sideOf(editor->textCursor().block()) : Qt::Alignment();
     const QTextList *list = editor ? editor->textCursor().currentList() : nullptr;
     const bool numbered = list && list->format().style() <= QTextListFormat::ListDecimal;
     for (const auto &[button, on] : std::initializer_list<std::pair<QToolButton *, bool>>{
@@ -91,13 +99,13 @@ void align(KavettaM &w, Qt::Alignment alignment) {
     QTextEdit *editor = Edit::editorAbove(w);
     if (!editor) return;
     QTextBlockFormat format;
-    format.setAlignment(alignment);
+    format.setAlignment(alignment | Qt::AlignAbsolute);  // the side that the button shows, in every script
     Edit::paragraphs(editor).mergeBlockFormat(format);
 }
 
 // The color chosen last shows beside its button.
-QColor chooseColor(KavettaM &w, const QString &title, QLabel *swatch) {
-    const QColor color = Edit::askColor(w, title);
+QColor chooseColor(KavettaM &w, const QString &title, const QBrush &now, QLabel *swatch) {
+    const QColor color = Edit::askColor(w, title, now);
     if (color.isValid())
         swatch->setStyleSheet(
             QString("background-color: rgb(%1, %2, %3);").arg(color.red()).arg(color.green()).arg(color.blue()));
@@ -116,7 +124,11 @@ void Edit::indent(QTextEdit *editor, int direction) {
     for (const QTextBlock &block : blocks(cursor)) {
         QTextCursor paragraph(block);
         if (!block.textList()) {
-            paragraph.mergeBlockFormat(margin);
+            QTextBlockFormat format = block.blockFormat();
+            if (direction < 0 && format.leftMargin() == 0 && format.indent() > 0)
+                format.setIndent(format.indent() - 1);  // it was taken out of a list, or came from a web page
+            format.merge(margin);
+            paragraph.setBlockFormat(format);
             continue;
         }
         QTextListFormat format = block.textList()->format();  // an item begins or joins a list below its own
@@ -214,13 +226,15 @@ void KavettaM::on_actionEnforceSelectedFontSettings_triggered(bool) {
 // Colors
 void KavettaM::on_btnForeColor_clicked(bool) {
     QTextEdit *editor = Edit::editorAbove(*this);
-    const QColor color = chooseColor(*this, "Change text foreground color", KVGui.lblForeColor);
+    const QColor now = editor ? editor->textColor() : Qt::black;
+    const QColor color = chooseColor(*this, "Change text foreground color", now, KVGui.lblForeColor);
     if (editor && color.isValid()) editor->setTextColor(color);
 }
 
 void KavettaM::on_btnBackColor_clicked(bool) {
     QTextEdit *editor = Edit::editorAbove(*this);
-    const QColor color = chooseColor(*this, "Change text background color", KVGui.lblBackColor);
+    const QBrush now = editor ? editor->currentCharFormat().background() : QBrush();
+    const QColor color = chooseColor(*this, "Change text background color", now, KVGui.lblBackColor);
     if (editor && color.isValid()) editor->setTextBackgroundColor(color);
 }
 

@@ -9,13 +9,14 @@
 #include <QWebEngineView>
 
 #include "editor/edit.h"
+#include "editor/marked.h"
 #include "editor/styles.h"
 #include "mainwindow/kavettam.h"
 
 namespace {
 
-// How the words around a link look; without any, as the link does, but plain
-QTextCharFormat besideLink(const QTextCursor &caret) {
+// How the words around a link or a stamp look; without any, as that does, but plain
+QTextCharFormat besideMarked(const QTextCursor &caret) {
     QTextCharFormat look = caret.charFormat();
     look.clearProperty(QTextFormat::ForegroundBrush);
     look.setFontWeight(QFont::Normal);
@@ -24,7 +25,7 @@ QTextCharFormat besideLink(const QTextCursor &caret) {
     bool found = false;
     for (auto i = block.begin(); !i.atEnd(); ++i) {
         const QTextCharFormat format = i.fragment().charFormat();
-        if (format.isAnchor() || format.isImageFormat()) continue;
+        if (isMarked(format) || format.isImageFormat()) continue;
         if (found && i.fragment().position() >= caret.position()) break;
         found = true;
         look = format;
@@ -34,18 +35,19 @@ QTextCharFormat besideLink(const QTextCursor &caret) {
     return look;
 }
 
-// Qt would let what is written at the end of a link, or before one that begins the paragraph, join it.
-void leaveLink(QTextEdit *editor) {
+// Qt would let what is written at the end of a link or a stamp, or before one that begins the paragraph, join it.
+void leaveMarked(QTextEdit *editor) {
     const QTextCursor caret = editor->textCursor();
-    if (editor->isReadOnly() || caret.hasSelection() || !editor->currentCharFormat().isAnchor()) return;
-    const auto addressAt = [&](int position) {
+    if (editor->isReadOnly() || caret.hasSelection() || !isMarked(editor->currentCharFormat())) return;
+    const auto formatAt = [&](int position) {
         const QTextBlock block = caret.block();
         for (auto i = block.begin(); !i.atEnd(); ++i)
-            if (i.fragment().contains(position)) return i.fragment().charFormat().anchorHref();
-        return QString();
+            if (i.fragment().contains(position)) return i.fragment().charFormat();
+        return QTextCharFormat();
     };
-    const QString before = addressAt(caret.position() - 1);
-    if (before.isEmpty() || before != addressAt(caret.position())) editor->setCurrentCharFormat(besideLink(caret));
+    const QTextCharFormat before = formatAt(caret.position() - 1), after = formatAt(caret.position());
+    const bool within = isMarked(before) && isMarked(after) && before.anchorHref() == after.anchorHref();
+    if (!within) editor->setCurrentCharFormat(besideMarked(caret));
 }
 
 bool isChosen(const QTextCursor &selection, const QTextCursor &place) {
@@ -160,7 +162,7 @@ private:
 
 void Edit::connectInput(KavettaM &w, QTextEdit *editor) {
     new EditorInput(w, editor);
-    QObject::connect(editor, &QTextEdit::cursorPositionChanged, editor, [editor] { leaveLink(editor); });
+    QObject::connect(editor, &QTextEdit::cursorPositionChanged, editor, [editor] { leaveMarked(editor); });
 }
 
 // The line in which the user writes, also that of a date or a list

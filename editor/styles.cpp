@@ -50,7 +50,7 @@ Style readStyle(const Row &row) {
 
     const int alignment = row["smHorAlignment"].toInt();
     const bool known = alignment == Qt::AlignRight || alignment == Qt::AlignCenter;
-    style.paragraph.setAlignment(known ? Qt::Alignment(alignment) : Qt::AlignLeft);
+    style.paragraph.setAlignment(known ? Qt::Alignment(alignment) | Qt::AlignAbsolute : Qt::AlignLeft);
     style.paragraph.setIndent(0);
     style.paragraph.setLeftMargin(qMax(0, row["smIndentLevel"].toInt()));
     if (yes("smListFormat")) style.list = QTextListFormat::Style(row["smListStyle"].toInt());
@@ -178,7 +178,7 @@ void StyleMngr::Save(KavettaM &w, SaveMode mode) {
                                 {"smFontFColor", color(characters.foreground())},
                                 {"smPageBColor", none},
                                 {"smPageFColor", none},
-                                {"smHorAlignment", int(last.blockFormat().alignment())},
+                                {"smHorAlignment", int(last.blockFormat().alignment() & ~Qt::AlignAbsolute)},
                                 {"smVerAlignment", int(characters.verticalAlignment())},
                                 {"smLowerCase", flag(gui.chkStyleMngrLowerCase->isChecked())},
                                 {"smUpperCase", flag(gui.chkStyleMngrUpperCase->isChecked())},

@@ -94,8 +94,8 @@ private slots:
         gui().btnAlignRight->click();
         gui().btnIndentMore->click();
         const QTextBlock first = editor().document()->begin(), second = first.next();
-        QVERIFY(first.textList() && first.blockFormat().alignment() == Qt::AlignRight);
-        QVERIFY(!second.textList() && second.blockFormat().alignment() != Qt::AlignRight);
+        QVERIFY(first.textList() && first.blockFormat().alignment().testFlag(Qt::AlignRight));
+        QVERIFY(!second.textList() && !second.blockFormat().alignment().testFlag(Qt::AlignRight));
         QCOMPARE(second.blockFormat().leftMargin(), 0.0);
 
         editor().moveCursor(QTextCursor::End);
@@ -106,6 +106,47 @@ private slots:
         const QTextBlock last = editor().document()->lastBlock();
         QCOMPARE(last.text(), "five");
         QVERIFY(last.previous().blockFormat().pageBreakPolicy() && !last.blockFormat().pageBreakPolicy());
+    }
+
+    void wordsAfterATimeStampArePlain() {
+        newDocument();
+        gui().actionInsertDateTimeStamp->trigger();
+        editor().moveCursor(QTextCursor::Start);
+        editor().moveCursor(QTextCursor::End);
+        QTest::keyClicks(&editor(), "x");
+        QVERIFY(editor().textCursor().charFormat().foreground().color() != QColor("#2987cb"));
+    }
+
+    void buttonsMeanTheirSideInEveryScript() {
+        newDocument("\u05e9\u05dc\u05d5\u05dd");
+        QVERIFY(gui().btnAlignRight->isChecked());
+        gui().btnAlignLeft->click();
+        QVERIFY(gui().btnAlignLeft->isChecked() && !gui().btnAlignRight->isChecked());
+    }
+
+    void whatWasTakenOutOfANestedListCanBeMovedBack() {
+        newDocument();
+        editor().setHtml("<ul><li>one<ul><li>two</li></ul></li></ul>");
+        editor().moveCursor(QTextCursor::End);
+        editor().moveCursor(QTextCursor::StartOfBlock);
+        QTest::keyClick(&editor(), Qt::Key_Backspace);
+        QCOMPARE(editor().textCursor().blockFormat().indent(), 2);
+        for (int i = 0; i < 2; ++i) gui().btnIndentLess->click();
+        QCOMPARE(editor().textCursor().blockFormat().indent(), 0);
+    }
+
+    void fontSettingsReachTextThatNamesNoFont() {
+        newDocument();
+        editor().setHtml("<p>plain</p>");
+        gui().cbxFontsPropFName->setCurrentIndex(gui().cbxFontsPropFName->findText("DejaVu Serif"));
+        gui().btnADFS->click();
+        QCOMPARE(editor().document()->begin().begin().fragment().charFormat().fontFamily(), QString("DejaVu Serif"));
+    }
+
+    void anEmptyPageTakesWhatIsViewed() {
+        gui().stabDocs->setCurrentWidget(gui().stabDocEdit);
+        QCOMPARE(gui().txtDocEditTitle->text(), QString("Welcome to Kavetta"));
+        QVERIFY(editor().toPlainText().startsWith("Welcome to Kavetta"));
     }
 
     void marksWordsWithoutTouchingAnythingElse() {
