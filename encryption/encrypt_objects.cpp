@@ -1,6 +1,7 @@
 // Objects as a whole, and the user's commands for them
 #include <QCheckBox>
 #include <QPointer>
+#include <QTextBlock>
 #include <QTextEdit>
 
 #include "core/database.h"
@@ -121,10 +122,23 @@ QString Encrypt::ifTicked(KavettaM &w, const Page &page, const QString &html) {
     return EncryptText(html, passwordOf(w, db, openObject(page.widget), page.type));
 }
 
+// Qt's HTML doesn't tell "left", which a paragraph in Arabic or Hebrew isn't by itself. It tells its state, which
+// nothing else uses.
+static QString htmlOf(const QTextDocument &text) {
+    for (QTextBlock block = text.begin(); block.isValid(); block = block.next()) {
+        const bool isLeft = block.blockFormat().alignment() == (Qt::AlignLeft | Qt::AlignAbsolute);
+        block.setUserState(isLeft && block.textDirection() == Qt::RightToLeft ? 1 : -1);
+    }
+    return withTags(text.toHtml("utf-8"), [](QString &tag) {
+        const QString left = " -qt-user-state:1;";
+        if (tag.contains(left)) tag.remove(left).replace(" dir='rtl'", " align=\"left\" dir='rtl'");
+    });
+}
+
 Encrypt::PageText Encrypt::textOf(KavettaM &w, const QWidget *widget) {
     const Page page = pageOf(w, widget);
     const QTextDocument &text = *page.editor->document();
-    const QString html = text.toHtml("utf-8");
+    const QString html = htmlOf(text);
     if (!isTicked(page)) return {html, wordsOf(text), html.size()};
 
     Database db(w.DBName);

@@ -122,6 +122,9 @@ private slots:
         QVERIFY(gui().btnAlignRight->isChecked());
         gui().btnAlignLeft->click();
         QVERIFY(gui().btnAlignLeft->isChecked() && !gui().btnAlignRight->isChecked());
+        gui().btnSaveDoc->click();
+        editor().setHtml(db().value("select docData from DocObj where docDisplayName='Letter'").toString());
+        QVERIFY(gui().btnAlignLeft->isChecked());
     }
 
     void whatWasTakenOutOfANestedListCanBeMovedBack() {
