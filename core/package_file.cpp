@@ -177,7 +177,7 @@ void writePackage(const QString &file, const QVector<PackageItem> &items, const 
     fetch(earlierPackage, receivedObjects, true);
 }
 
-QVector<TreeRow> mergePackage(const QString &DBName, const QString &file) {
+QVector<TreeRow> copyFromPackage(const QString &DBName, const QString &file) {
     QVector<TreeRow> rows = readPackage(file);
     Database db(DBName);
     attach(db, file);

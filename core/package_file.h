@@ -29,4 +29,4 @@ void writePackage(const QString &file, const QVector<PackageItem> &items, const 
 
 // Stores the objects as new ones, in one commit: their numbers, owners and references follow. Gives the items with
 // their new numbers, which are to hang below "New...".
-QVector<TreeRow> mergePackage(const QString &DBName, const QString &file);
+QVector<TreeRow> copyFromPackage(const QString &DBName, const QString &file);

@@ -304,11 +304,10 @@ void createTemplate(const QString &file, const QString &iconFolder, const QStrin
             addStyles(db);
             QVector<TreeRow> tree;
             for (const RootItem &root : templateRoots) tree << rootRow(root, iconFolder);
-            addBelow(
-                tree,
-                {{welcome.parent,
-                  {welcome.id, welcome.type, 0, introductionTitle, iconData(iconFolder + "/_document.png")}},
-                 {spelling.parent, {spelling.id, spelling.type, 0, english, iconData(iconFolder + "/_archive.png")}}});
+            addBelow(tree, {{welcome.parent,
+                             {welcome.id, welcome.type, 0, introductionTitle, iconData(iconFolder + "/_document.png")}},
+                            {spelling.parent,
+                             {spelling.id, spelling.type, 0, english, iconData(iconFolder + "/_archive.png")}}});
             writeTree(db, tree);
             db.run("delete from TreeviewLog");
         });

@@ -41,7 +41,7 @@ std::optional<Text> readPage(KavettaM &w, int DBID) {
                 Encrypt::isEncrypted(row["docData"].toByteArray())};
 }
 
-void show(KavettaM &w, QTextEdit *page, const QString &html) {
+void showText(KavettaM &w, QTextEdit *page, const QString &html) {
     showHtml(w, page, html);
     Edit::fitColumns(page->document());
     page->document()->clearUndoRedoStacks();
@@ -113,7 +113,7 @@ bool Doc::GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
     }
     gui.chkDocEditEncrypt->setChecked(page->encrypted);
     gui.chkDocEditSaveAsNote->setChecked(page->type == Entry::Note);
-    show(w, gui.txtDocEditor, page->html);
+    showText(w, gui.txtDocEditor, page->html);
     gui.txtDocEditor->moveCursor(QTextCursor::Start);
     gui.lblDocEditCrDateData->setText(page->created);
     gui.lblDocEditModDateData->setText(page->modified);
@@ -130,7 +130,7 @@ void Doc::GetDocDataForView(KavettaM &w, int DBID, bool InvoiceMode) {
     if (!InvoiceMode) setOpenObject(gui.stabDocView, 0);
     const auto page = readPage(w, DBID);
     if (!page) return;
-    show(w, viewer, page->html);
+    showText(w, viewer, page->html);
     gui.actionDocViewDateCreated->setText("Date created: " + page->created);
     gui.actionDocViewDateLastModified->setText("Date last modified: " + page->modified);
     if (InvoiceMode) {

@@ -21,7 +21,7 @@ namespace {
 
 QImage shown(KavettaM &w) { return w.KVGui.lblImageView->pixmap(Qt::ReturnByValue).toImage(); }
 
-void show(KavettaM &w, const QImage &picture) {
+void showPicture(KavettaM &w, const QImage &picture) {
     w.flgRubberBand = false;  // the frame that the user was to draw has nothing to lie on
     w.rubberband->hide();
     w.ImageFits = {};
@@ -76,7 +76,7 @@ void showFitted(KavettaM &w, const QImage &picture) {
     const QSize room = roomForPicture(w.KVGui);
     const double factor = fittingFactor(picture.size(), room);
     const QSize size(int(picture.width() * factor), int(picture.height() * factor));
-    show(w, factor < 1 ? scaled(picture, size) : picture);
+    showPicture(w, factor < 1 ? scaled(picture, size) : picture);
     w.ImageFits = room;
 }
 
@@ -161,7 +161,7 @@ void Image::DialogResize(KavettaM &w) {
 void Image::ResizePreview(KavettaM &w) {
     const QImage picture = edited(w);
     if (picture.isNull()) return;
-    show(w, picture);
+    showPicture(w, picture);
     showSize(w.KVGui, picture);
 }
 
@@ -192,7 +192,7 @@ void Image::Rotate(KavettaM &w) {
 void Image::Zoom(KavettaM &w, int percent) {
     const QSize size = shown(w).size() * (percent / 100.0);
     const QImage picture = size.isEmpty() ? QImage() : edited(w);
-    if (!picture.isNull()) show(w, scaled(picture, size));
+    if (!picture.isNull()) showPicture(w, scaled(picture, size));
 }
 
 namespace {

@@ -37,8 +37,8 @@ QByteArray encrypted(const QByteArray &plain, const QString &password, const QSt
     return Encrypt::mark + GnuPG::encrypt(plain, password, remarks);
 }
 
-std::optional<GnuPG::Opened> open(KavettaM &w, const QByteArray &message, Decrypt::OnFailure onFailure,
-                                  const QString &target = {}) {
+std::optional<GnuPG::Opened> openMessage(KavettaM &w, const QByteArray &message, Decrypt::OnFailure onFailure,
+                                         const QString &target = {}) {
     const auto decrypt = [&](const QStringList &passwords) {
         if (target.isEmpty()) return GnuPG::decrypt(message, passwords);
         std::optional<GnuPG::Opened> opened;
@@ -91,7 +91,8 @@ QString withPresentNumbers(KavettaM &w, int DBID, const QByteArray &stored, cons
 }  // namespace
 
 QString Encrypt::passwordOf(KavettaM &w, const QByteArray &stored) {
-    const auto opened = isEncrypted(stored) ? open(w, messageIn(stored), Decrypt::OnFailure::Silent) : std::nullopt;
+    const auto opened =
+        isEncrypted(stored) ? openMessage(w, messageIn(stored), Decrypt::OnFailure::Silent) : std::nullopt;
     return opened ? opened->password : w.PasswdPrivate;
 }
 
@@ -123,7 +124,7 @@ std::optional<QByteArray> Decrypt::DecryptData(KavettaM &w, const QByteArray &st
         if (!target.isEmpty()) fillFile(target, stored);
         return stored;
     }
-    const auto opened = open(w, messageIn(stored), onFailure, target);
+    const auto opened = openMessage(w, messageIn(stored), onFailure, target);
     return opened ? std::optional(opened->plain) : std::nullopt;
 }
 

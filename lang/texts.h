@@ -4,7 +4,7 @@
 
 #include "core/database.h"
 
-// Every text of the program has a number. The language pack KavettaLM.dat in the working directory holds the words,
+// Texts that may be translated have a number. The language pack KavettaLM.dat in the working directory holds the words,
 // as plain text, as HTML or both; it is made from lang/texts.tsv. A number without a text shows as the number.
 //
 // Write the number into the call, as in message(w, saved ? 3010 : 3011): the build looks there for numbers that the

@@ -85,7 +85,7 @@ int objectOf(const QTreeWidget *view) {  // of the current row; -1 for a group
     return row && row->data(0, IdRole).isValid() ? itemId(row) : -1;
 }
 
-void open(KavettaM &w, const QTreeWidget *view) {
+void openCurrent(KavettaM &w, const QTreeWidget *view) {
     const int DBID = objectOf(view);
     QTreeWidgetItem *item = DBID > 0 ? KVTree::TreeViewNodeSearchByID(w, DBID) : nullptr;
     if (!item) return;
@@ -218,8 +218,8 @@ void KavettaM::on_btnEmailInboxCollapse_clicked(bool) { KVGui.tvInbox->collapseA
 void KavettaM::on_btnEmailOutboxExpand_clicked(bool) { KVGui.tvOutbox->expandAll(); }
 void KavettaM::on_btnEmailOutboxCollapse_clicked(bool) { KVGui.tvOutbox->collapseAll(); }
 
-void KavettaM::on_tvInbox_itemDoubleClicked() { open(*this, KVGui.tvInbox); }
-void KavettaM::on_tvOutbox_itemDoubleClicked() { open(*this, KVGui.tvOutbox); }
+void KavettaM::on_tvInbox_itemDoubleClicked() { openCurrent(*this, KVGui.tvInbox); }
+void KavettaM::on_tvOutbox_itemDoubleClicked() { openCurrent(*this, KVGui.tvOutbox); }
 
 void KavettaM::on_txtSearchInbox_returnPressed() {
     search(KVGui.tvInbox, KVGui.txtSearchInbox->text(), InboxFound, idxInboxFound);

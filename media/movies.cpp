@@ -47,12 +47,12 @@ static void setFromStream(KavettaM &w, bool stream) {
     for (QWidget *button : {gui.btnSaveMovie, gui.btnMovieDelete}) button->setVisible(!stream);
 }
 
-static void show(KavettaM &w, int DBID) {
+static void showMovie(KavettaM &w, int DBID) {
     showPage(w, w.KVGui.stabMovieStreams);
     Movie::GetMovieData(w, DBID);
 }
 
-static void open(KavettaM &w, int DBID) {
+static void openMovie(KavettaM &w, int DBID) {
     showPage(w, w.KVGui.stabMovieStreams);
     if (Movie::GetMovieData(w, DBID)) Movie::PlayMovie(w, DBID);
 }
@@ -64,7 +64,7 @@ static void openStream(KavettaM &w, int DBID) {
     Movie::PlayStream(w, bookmark.binDisplayName, QString::fromUtf8(bookmark.binData));
 }
 
-static const Opens movies({Entry::Movie, {700, 716}}, open, show);
+static const Opens movies({Entry::Movie, {700, 716}}, openMovie, showMovie);
 static const Opens streams({Entry::MovieStream}, openStream);
 
 void Movie::CreateNewMovie(KavettaM &w) {
@@ -83,7 +83,7 @@ void Movie::CreateNewMovie(KavettaM &w) {
         &w, GetMsgText(3051), w.LastUsedImportDir,
         "Movie file types (*.3gp *.3g2 *.mp4 *.ogv *.mov *.qt *.m4u *.mv4 *.mxu *.webm *.flv *.asx *.wm *.wmv *.wmx "
         "*.avi *.movie)");
-    if (!path.isEmpty()) show(w, SaveNewMovie(w, QFileInfo(path).completeBaseName(), path, path));
+    if (!path.isEmpty()) showMovie(w, SaveNewMovie(w, QFileInfo(path).completeBaseName(), path, path));
 }
 
 int Movie::SaveNewMovie(KavettaM &w, const QString &name, const QString &path, const QString &source) {

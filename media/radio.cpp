@@ -39,12 +39,12 @@ static const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
             .besides = {gui.chkOnlineRadioStreamRecAsOneTrack}};
 });
 
-static void show(KavettaM &w, int DBID) {
+static void showStation(KavettaM &w, int DBID) {
     showPage(w, w.KVGui.stabOnlineRadioStreams);
     RadioStream::GetOnlineRadioStream(w, DBID);
 }
 
-static void open(KavettaM &w, int DBID) {
+static void openStation(KavettaM &w, int DBID) {
     showPage(w, w.KVGui.stabOnlineRadioStreams);
     if (RadioStream::GetOnlineRadioStream(w, DBID)) RadioStream::PlayStream(w);
 }
@@ -59,10 +59,10 @@ static void openList(KavettaM &w, int DBID) {
     const auto [name, address] = w.GetRadioStreamMetaData(DBID);
     const Object station = addStation(w, DBID, name, {{"orsStreamURL", address}});
     showMade(w, station, "_multimedia.png");
-    open(w, station.id);
+    openStation(w, station.id);
 }
 
-static const Opens stations({Entry::RadioStream}, open, show);
+static const Opens stations({Entry::RadioStream}, openStation, showStation);
 static const Opens lists({Entry::StreamPlaylist}, openList);
 
 void RadioStream::CreateNewRadioStream(KavettaM &w) {
@@ -74,7 +74,7 @@ void RadioStream::CreateNewRadioStream(KavettaM &w) {
         addStation(w, placeForNew(w, Root::Streams), *name,
                    {{"orsStreamURL", "http://"}, {"orsPlayListURL", "http://"}, {"orsNotes", *name}});
     showMade(w, station, "_multimedia.png");
-    show(w, station.id);
+    showStation(w, station.id);
     for (QLineEdit *address : {gui.txtOnlineRadioStreamURL, gui.txtOnlineRadioPlayListURL}) address->clear();
     gui.txtOnlineRadioNotes->clear();
     Edit::EnforceFontSettings(w, gui.txtOnlineRadioNotes);

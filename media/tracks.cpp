@@ -42,17 +42,17 @@ static const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
             .type = Entry::Track};
 });
 
-static void show(KavettaM &w, int DBID) {
+static void showTrack(KavettaM &w, int DBID) {
     showPage(w, w.KVGui.stabAudioTracks);
     Track::GetTrackData(w, DBID);
 }
 
-static void open(KavettaM &w, int DBID) {
+static void openTrack(KavettaM &w, int DBID) {
     showPage(w, w.KVGui.stabAudioTracks);
     if (Track::GetTrackData(w, DBID)) Track::PlayTrack(w, DBID);
 }
 
-static const Opens tracks({Entry::Track, {400, 420}}, open, show);
+static const Opens tracks({Entry::Track, {400, 420}}, openTrack, showTrack);
 
 void Track::CreateNewTrack(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
@@ -65,7 +65,7 @@ void Track::CreateNewTrack(KavettaM &w) {
     Object track = ImportAudioTrack(db, path, placeForNew(w, Root::Tracks));
     track.type = Entry::Track;
     showMade(w, track, "_media-audio.png");
-    show(w, track.id);
+    showTrack(w, track.id);
 }
 
 bool Track::GetTrackData(KavettaM &w, int DBID) {

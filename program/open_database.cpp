@@ -144,7 +144,7 @@ static void mark(Database &db, const QString &text) {
     db.run("update Kavetta set DBName=:flgDBName", {{"flgDBName", text}});
 }
 
-static DB::Opening open(KavettaM &w) {
+static DB::Opening openChosen(KavettaM &w) {
     if (w.DBName == noDatabase) {
         const QString chosen = chooseFile();
         if (chosen.isEmpty()) return DB::Opening::Cancelled;
@@ -210,7 +210,7 @@ DB::Opening DB::OpenDB(KavettaM &w) {
         if (!w.DBOpenWentFine) tellDatabase({}, 0);
     });
     try {
-        return open(w);
+        return openChosen(w);
     } catch (const Failure &) {
         w.DBName = noDatabase;  // the next opening lets the user choose another one
         throw;
@@ -255,9 +255,10 @@ void DB::CreateDB(KavettaM &w) {
 void DB::GetAboutDBDoc(KavettaM &w) {
     // Older databases, and who writes an introduction of his own, call it "AboutThisDB".
     const int DBID = Database(w.DBName)
-                         .value("select docID from DocObj where docDisplayName in ('AboutThisDB', :title) "
-                                "order by docDisplayName = :title, rowid desc limit 1",
-                                {{"title", introductionTitle}})
+                         .value(
+                             "select docID from DocObj where docDisplayName in ('AboutThisDB', :title) "
+                             "order by docDisplayName = :title, rowid desc limit 1",
+                             {{"title", introductionTitle}})
                          .toInt();
     if (DBID == 0) return;
     w.KVGui.tabMainR->setCurrentIndex(w.tabDocs);

@@ -212,7 +212,7 @@ private slots:
             "TreeviewLog)";
         QCOMPARE(Database(file).value(count).toString(), "000");
         Database(file).run("drop trigger slow");
-        mergePackage(file, package);
+        copyFromPackage(file, package);
         QCOMPARE(Database(file).value(count).toString(), "112");
         QFile::remove(package);
     }
@@ -355,7 +355,7 @@ int main(int argc, char **argv) {
         return 0;
     }
     if (arguments.value(1) == "merge") {
-        mergePackage(arguments[2], arguments[3]);
+        copyFromPackage(arguments[2], arguments[3]);
         return 0;
     }
     if (arguments.value(1) == "optimize") {

@@ -87,12 +87,11 @@ void Packages::aPartOfTheTreeTravels() {
         add(Root::Tracks, Entry::Track, "Song", {{"toData", song}, {"toFormat", "audio/mpeg,.mp3,401,0"}});
     const Object meeting = add(Root::TimeItems, Entry::TimeItem, "Meeting", {{"timHTMLBody", "At noon"}});
     db().run("update TIMObj set timProjectID=timID, timDependsOn=timID");
-    const Object invoice =
-        add(Root::Invoices, Entry::Invoice, "No. 7",
-            {{"invTotal", "12.50"},
-             {"invTemplateID", page.id},
-             {"invForMailID", "anna@example.org"},
-             {"invHTMLBody", "<p>Please pay 12.50</p>"}});
+    const Object invoice = add(Root::Invoices, Entry::Invoice, "No. 7",
+                               {{"invTotal", "12.50"},
+                                {"invTemplateID", page.id},
+                                {"invForMailID", "anna@example.org"},
+                                {"invHTMLBody", "<p>Please pay 12.50</p>"}});
     pack("For Ben", {anna, mail, trip, page, track, meeting, invoice});
     const QString file = save("For Ben", "to Ben");
 
@@ -263,11 +262,11 @@ void Packages::strangersFilesOnlyHoldData() {
         QVERIFY(QFile::copy(package, file));
         for (const QString &statement : QString(sql).split(" | ")) Database(file).run(statement);
         if (isRefused) {
-            QVERIFY_EXCEPTION_THROWN(mergePackage(database, file), Failure);
+            QVERIFY_EXCEPTION_THROWN(copyFromPackage(database, file), Failure);
             QVERIFY2(stored() == before, sql);
             continue;
         }
-        const int merged = mergePackage(database, file).value(0).id;
+        const int merged = copyFromPackage(database, file).value(0).id;
         QVERIFY2(db().value("select count(*) from DocObj where docID=:id", {{"id", merged}}).toInt() < 2, sql);
         QCOMPARE(db().value("select count(*) from DocObj where docID=:id", {{"id", page.id}}).toInt(), 1);
     }
@@ -281,7 +280,7 @@ void Packages::strangersFilesOnlyHoldData() {
     const QString nonsense = folder.filePath("nonsense");
     for (const QByteArray &bytes : {QByteArray(), QByteArray("SQLite format 3\0and more", 24), QByteArray(5000, 'x')}) {
         writeFile(nonsense, bytes, Existing::Replace);
-        QVERIFY_EXCEPTION_THROWN(mergePackage(database, nonsense), Failure);
+        QVERIFY_EXCEPTION_THROWN(copyFromPackage(database, nonsense), Failure);
     }
 }
 
@@ -358,7 +357,7 @@ void Packages::strangersPagesShowNoPictureOfTheUsers() {
         QFile::remove(package);
         writeFile(package, {});
         writePackage(package, {{{hostile.id, hostile.type, 0, hostile.name, {}}, false}}, database);
-        const int merged = mergePackage(database, package).value(0).id;
+        const int merged = copyFromPackage(database, package).value(0).id;
         AddItemToTree(w(), gui().tvKavetta->find(Root::New), merged, "Hello", Entry::Document);
         gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(merged));
         KVObject::EditObj(w(), false);

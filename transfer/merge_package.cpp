@@ -34,7 +34,7 @@ bool PackageMngr::MergePackage(KavettaM &w, const QString &PackageDB) {
         QVector<TreeRow> merged;
         const auto size = [](const QString &file) { return double(QFileInfo(file).size()); };
         const double before = size(w.DBName);
-        LongWork(w).run([&] { merged = mergePackage(w.DBName, PackageDB); },
+        LongWork(w).run([&] { merged = copyFromPackage(w.DBName, PackageDB); },
                         [&] { return qBound(0.0, (size(w.DBName) - before) / (size(PackageDB) + 1), 1.0); });
         for (const TreeRow &row : merged) types << row.type.toInt();
         showNew(w, merged);

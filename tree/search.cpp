@@ -139,7 +139,7 @@ struct Line {
 };
 
 // All of them at once: for each that comes by itself, the list arranges the others anew.
-void show(KavettaM &w, const QVector<Line> &lines) {
+void showLines(KavettaM &w, const QVector<Line> &lines) {
     QListWidget &list = *w.KVGui.lstSearchFor;
     QStringList texts;
     for (const Line &line : lines) texts << line.text;
@@ -165,7 +165,7 @@ void showFound(KavettaM &w, QVector<Line> lines, bool inTree) {
               << Line{inTree ? "\n    Only titles were searched. To search in texts,\n    choose \"Documents\" or "
                                "\"Email\"\n    beside the search field."
                              : "\n    Titles are found under \"Treeview\"\n    beside the search field."};
-    show(w, lines);
+    showLines(w, lines);
 }
 
 void searchInTree(KavettaM &w, const QString &target) {
@@ -260,7 +260,7 @@ void searchInTable(KavettaM &w, const TableSearch &search, const QString &target
     const QDeadlineTimer soon(150);  // most searches need less, and then nothing flickers
     while (!running->future().isFinished() && !soon.hasExpired()) QThread::msleep(2);
     if (running->future().isFinished()) return finish();
-    show(w, {{"    Searching…"}});
+    showLines(w, {{"    Searching…"}});
     QObject::connect(running, &Running::finished, &w, finish);
 }
 

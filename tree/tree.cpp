@@ -136,7 +136,7 @@ int AddFileToTree(KavettaM &w, int parent, const QString &name, const QByteArray
 
 using Rows = QVector<TreeRow>;
 
-static void show(KavettaM &w, const Rows &rows) {
+static void showRows(KavettaM &w, const Rows &rows) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
     tree.clear();
     tree.setColumnCount(1);
@@ -217,7 +217,7 @@ void DB::ReadInTreeWidget(KavettaM &w) {
     TreeSaver::of(w).finish();
     Database db(w.DBName);
     const Rows rows = readTree(db);
-    show(w, rows);
+    showRows(w, rows);
     w.StoredTree = rows;
     w.TreeReadFrom = w.DBName;
     w.KVGui.tvKavetta->isChanged = false;
