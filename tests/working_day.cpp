@@ -1,11 +1,15 @@
+#include <QClipboard>
+
 #include "core/kinds.h"
 #include "mail/account_page.h"
 #include "mail/accounts.h"
 #include "mail/mails.h"
+#include "mail/message.h"
 #include "mail/mime.h"
 #include "tests/mail_provider.h"
 #include "tests/window.h"
 #include "tree/objects.h"
+#include "tree/tree.h"
 
 // A day at the desk: letters with files go out and come in through a real mail server, with a note after each.
 class WorkingDay : public QObject, protected Program {
@@ -13,6 +17,7 @@ class WorkingDay : public QObject, protected Program {
 
 private slots:
     void everythingGoesWhereItBelongs();
+    void everythingIsWhereOneLooksForIt();
 
 private:
     void openAccount() {
@@ -38,14 +43,24 @@ private:
         gui().txtEmailSendTo->setText(person);
         gui().txtEmailEditor->insertPlainText("Dear Ben, " + subject);
     }
-    void sendAndNote(const QString &title) {
+    void send() {
         for (int i = 0; i < 2; ++i) gui().btnSendEmail->click();  // as many people do
         QTRY_VERIFY_WITH_TIMEOUT(!w().SendMailStatTimer.isActive(), 60000);
         QCOMPARE(db().value("select SendMail from msgStatus").toString(), "OK!!: message has been sent");
+    }
+    void note(const QString &title) {
         DialogAnswers answers({title});
         gui().actionNewNote->trigger();
         gui().txtDocEditor->insertPlainText("What came of it");
         gui().btnSaveDoc->click();
+    }
+    void sendAndNote(const QString &title) {
+        send();
+        note(title);
+    }
+    void receive() {
+        gui().btnReceiveMail->click();
+        QTRY_VERIFY_WITH_TIMEOUT(!w().RecvMailStatTimer.isActive(), 60000);
     }
     void open(const QString &subject) {
         KVObject::GetDataForViewOrPlay(
@@ -53,6 +68,12 @@ private:
             db().value("select moID from MailObj where moSubject = :subject and moMStatus = 'R'",
                        {{"subject", subject}})
                 .toInt());
+    }
+    QStringList below(const QString &name) {
+        const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByText(w(), name);
+        QStringList names;
+        for (int i = 0; item && i < item->childCount(); ++i) names << item->child(i)->text(0);
+        return names;
     }
 
     MailProvider provider;
@@ -83,8 +104,7 @@ void WorkingDay::everythingGoesWhereItBelongs() {
     voice.add("To", "anna@example.org").add("Subject", "Call me");
     voice.parts << textPart("plain", "Listen") << filePart("audio/mpeg", "VoiceOfBen", "voice.mp3");
     provider.deliver("anna", voice.toBytes());
-    gui().btnReceiveMail->click();
-    QTRY_VERIFY_WITH_TIMEOUT(!w().RecvMailStatTimer.isActive(), 60000);
+    receive();
     open("Call me");
     gui().btnEmailViewReply->click();
     attach("answer.txt", "NumberOfAnna");
@@ -116,6 +136,76 @@ void WorkingDay::everythingGoesWhereItBelongs() {
         QCOMPARE(gui().tvKavetta->findItems(title, Qt::MatchRecursive).size(), 1);
         QCOMPARE(db().value("select count(*) from DocObj where docDisplayName = :title", {{"title", title}}), 1);
     }
+}
+
+void WorkingDay::everythingIsWhereOneLooksForIt() {
+    start();
+    openAccount();
+    provider.empty("ben");
+    {
+        Database file = db();
+        addAccount(file, "ben@example.org");  // Anna's other address
+    }
+    DB::ReadInMailAccounts(w());
+    provider.deliver("anna", "From: Ben <ben@example.org>\nTo: anna@example.org\nSubject: Figures\n\nHow was May?");
+    receive();
+    open("Figures");
+    gui().btnEmailViewReply->click();
+    gui().txtEmailEditor->insertPlainText("Better than April");
+    send();
+    QCOMPARE(provider.mails("ben").size(), 1);
+    QVERIFY(readMessage(provider.mails("ben")[0]).html.contains("Better than April"));
+
+    // What is made beside an open mail is no part of it.
+    QImage portrait(1500, 3000, QImage::Format_RGB32);
+    portrait.fill(Qt::darkCyan);
+    QVERIFY(portrait.save(folder.filePath("Whiteboard.jpg")));
+    open("Figures");
+    note("Ideas");
+    open("Figures");
+    {
+        DialogAnswers answers({folder.filePath("Whiteboard.jpg")});
+        gui().actionImportFiles->trigger();
+    }
+    QVERIFY(below("Documents").contains("Ideas"));
+    QVERIFY(below("Images").contains("Whiteboard.jpg"));
+
+    {
+        DialogAnswers answers({"Review"});
+        gui().actionNewTIM->trigger();
+        gui().dteTIMStarts->setDateTime(QDateTime(QDate(2027, 3, 1), QTime(10, 0)));
+        gui().btnSaveTIM->click();
+    }
+    const QByteArray UID = db().value("select timUID from TIMObj").toByteArray();
+    const auto answer = [&](const QByteArray &guest, const QByteArray &method, const QByteArray &status) {
+        provider.deliver("anna", "From: " + guest + "\nContent-Type: text/calendar\n\nBEGIN:VCALENDAR\nMETHOD:" +
+                                     method + "\nBEGIN:VEVENT\nUID:" + UID + "\nATTENDEE;PARTSTAT=" + status +
+                                     "\nEND:VEVENT\nEND:VCALENDAR\n");
+    };
+    answer("Joe <joe@example.com>", "REPLY", "ACCEPTED:mailto:joe@example.com");
+    answer("Kim <kim@example.com>", "REPLY", "TENTATIVE:mailto:kim@example.com");
+    answer("Lea <lea@example.com>", "COUNTER", "TENTATIVE:mailto:lea@example.com\nDTSTART:20270301T120000");
+    receive();
+    QCOMPARE(below("2027 Mar 01, Review"), QStringList({"Accepted by Joe", "Tentatively accepted by Kim",
+                                                        "New time proposed by Lea: 2027 Mar 01, 12:00"}));
+
+    DialogAnswers answers({"Report", "Joe", "Kim"});
+    gui().actionNewDocument->trigger();
+    for (int people = 0; people < 2; ++people) {
+        QGuiApplication::clipboard()->setImage(portrait);
+        gui().actionEditPasteImage->trigger();
+    }
+    gui().btnSaveDoc->click();
+    gui().btnPDFGenerate->click();
+    QVERIFY(below("Report").contains("Report.pdf"));
+    QFile pdf(folder.filePath("Report.pdf"));
+    QVERIFY(pdf.open(QFile::WriteOnly));
+    pdf.write(db().value("select binData from binObj where binDisplayName = 'Report.pdf'").toByteArray());
+    pdf.close();
+    QProcess list;
+    list.start("pdfimages", {"-list", pdf.fileName()});
+    QVERIFY(list.waitForFinished());
+    QCOMPARE(list.readAllStandardOutput().count("image"), 2);  // one that is cut would be on two pages
 }
 
 JOURNEY(WorkingDay)
