@@ -270,14 +270,18 @@ private:
     KavettaM &w;
 };
 
-// The second press of a double click would delete what has come into the place of the first.
+// The second press of a double click, or a key that is held, would delete what has come into the place of the first.
 class DeletesOnce : public QObject {
 public:
     explicit DeletesOnce(KavettaM &w) : QObject(&w) {
         for (auto *button : w.findChildren<QAbstractButton *>(QRegularExpression("^btn.*Delete")))
             button->installEventFilter(this);
     }
-    bool eventFilter(QObject *, QEvent *event) override { return event->type() == QEvent::MouseButtonDblClick; }
+    bool eventFilter(QObject *, QEvent *event) override {
+        if (event->type() != QEvent::KeyPress) return event->type() == QEvent::MouseButtonDblClick;
+        const auto *key = static_cast<QKeyEvent *>(event);
+        return key->isAutoRepeat() && (key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter);
+    }
 };
 
 // Whoever clicks on one of these tabs writes there next, and not in the page beside it, which had the focus.

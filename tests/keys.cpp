@@ -100,6 +100,15 @@ private slots:
         QVERIFY(provider.mails("ben")[1].contains("text/calendar"));
     }
 
+    void aHeldKeyDeletesOnce() {
+        make(Qt::Key_N, "Plans");
+        back(gui().btnDocumentEditDelete);
+        QSignalSpy pressed(gui().btnDocumentEditDelete, &QPushButton::clicked);
+        for (const bool isHeld : {false, true, true})
+            QTest::simulateEvent(gui().btnDocumentEditDelete, true, Qt::Key_Return, {}, {}, isHeld);
+        QCOMPARE(pressed.size(), 1);
+    }
+
     void tabLeadsToAllThatAPageShows() {
         const QList<QAction *> pages = gui().menuView->actions().mid(0, 9);
         QCOMPARE(pages.last()->text(), "Setup");
