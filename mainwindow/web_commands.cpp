@@ -41,7 +41,10 @@ static void findRoom(QWebEngineProfile *profile) {
 }
 
 void prepareWebViews(const Ui_Kavetta &gui) {
-    findRoom(QWebEngineProfile::defaultProfile());
+    QWebEngineProfile *profile = QWebEngineProfile::defaultProfile();
+    findRoom(profile);
+    // A page that was saved is a stranger's, wherever it lies: it would read the user's files and send them out.
+    profile->settings()->setAttribute(QWebEngineSettings::LocalContentCanAccessFileUrls, false);
     for (int tab = 0; tab < gui.stabWeb->count(); ++tab) {
         QWebEngineView *view = webViews(gui)[tab];
         view->setPage(new WebPage(view));

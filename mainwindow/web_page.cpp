@@ -10,7 +10,10 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMainWindow>
 #include <QNetworkCookieJar>
+#include <QSet>
+#include <QStatusBar>
 #include <QTimer>
 #include <QWebEngineCookieStore>
 #include <QWebEngineProfile>
@@ -86,7 +89,18 @@ bool WebPage::takePress() {
 
 bool WebPage::mayStoreFile() { return !std::exchange(goesTo, {}).isEmpty() || takePress(); }
 
+// For all others the engine would start whatever program the system knows.
+bool WebPage::isForPages(const QUrl &address) const {
+    static const QSet<QString> schemes = {"about", "blob", "chrome-error", "data",   "file",
+                                          "ftp",   "http", "https",        "mailto", "view-source"};
+    if (schemes.contains(address.scheme())) return true;
+    if (const auto *window = qobject_cast<QMainWindow *>(view->window()))
+        window->statusBar()->showMessage(GetMsgText(4560).arg(QString::fromLatin1(address.toEncoded()).left(100)), 10000);
+    return false;
+}
+
 bool WebPage::acceptNavigationRequest(const QUrl &address, NavigationType type, bool isMainFrame) {
+    if (!isForPages(address)) return false;
     const bool isCommand = type == NavigationTypeTyped && !std::exchange(opensByItself, false);
     if (!isMainFrame || (!isCommand && !takePress())) return true;
     goesTo = address;
@@ -108,6 +122,7 @@ public:
 
 private:
     bool acceptNavigationRequest(const QUrl &address, NavigationType type, bool isMainFrame) override {
+        if (!opener->isForPages(address)) return false;
         if (!isMainFrame) return true;
         // A page of this computer may lead to others there.
         const bool isPage = isWebAddress(address) || (address.isLocalFile() && opener->url().isLocalFile());

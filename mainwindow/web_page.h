@@ -38,6 +38,7 @@ public:
 private:
     class Window;
     bool eventFilter(QObject *target, QEvent *event) override;
+    bool isForPages(const QUrl &address) const;
     bool acceptNavigationRequest(const QUrl &address, NavigationType type, bool isMainFrame) override;
     QWebEnginePage *createWindow(WebWindowType type) override;
     void javaScriptAlert(const QUrl &site, const QString &text) override;

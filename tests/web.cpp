@@ -1,5 +1,6 @@
 #include <QCheckBox>
 #include <QClipboard>
+#include <QDesktopServices>
 #include <QScopeGuard>
 #include <QStatusBar>
 #include <QTcpServer>
@@ -13,10 +14,14 @@
 class Web : public QObject, protected Program {
     Q_OBJECT
 
+public slots:
+    void openOutside(const QUrl &) { ++openedOutside; }
+
 private slots:
     void initTestCase();
     void aServerAtHomeNeedsNoWeb();
     void pagesAreShown();
+    void pagesStartNoProgramsAndReadNoFiles();
     void aLargeFileArrivesWhileTheUserWrites();
     void everyClickGetsOneFile_data();
     void everyClickGetsOneFile();
@@ -34,6 +39,7 @@ private:
     QTemporaryDir folder;
     QProcess server, proxy;
     int port = 0;  // of the server
+    int openedOutside = 0;
 
     void write(const QString &name, const QByteArray &bytes) {
         QFile file(folder.filePath(name));
@@ -151,6 +157,32 @@ void Web::pagesAreShown() {
     QTRY_COMPARE(gui().stabWeb->tabText(0), QString("Page 1"));
     gui().btnWebPageBack->click();
     QTRY_COMPARE(gui().stabWeb->tabText(0), QString("start.example"));
+}
+
+void Web::pagesStartNoProgramsAndReadNoFiles() {
+    goOnline();
+    QDesktopServices::setUrlHandler("odd", this, "openOutside");
+    for (const QByteArray way : {"", "target=_blank"}) {
+        write("odd.html", "<title>Odd" + way + "</title><a href='odd:" + way + "' " + way +
+                              " style='position:fixed; inset:0'>here</a>");
+        load("odd.html");
+        QTRY_COMPARE_WITH_TIMEOUT(gui().wkit1->title(), "Odd" + QString(way), 15000);
+        gui().btnShowTabWeb->click();
+        QTest::qWait(500);
+        QTest::mouseClick(gui().wkit1->focusProxy(), Qt::LeftButton, {}, {30, 30});
+        QTRY_VERIFY(w().statusBar()->currentMessage().contains("odd:" + way));
+        QTest::qWait(300);
+        QCOMPARE(openedOutside, 0);
+    }
+    QDesktopServices::unsetUrlHandler("odd");
+
+    // One that was saved
+    write("diary.txt", "secret");
+    write("saved.html",
+          "<script>const file = new XMLHttpRequest; file.onloadend = () => document.title = 'Read ' + "
+          "file.responseText.length; file.open('GET', 'diary.txt'); file.send()</script>");
+    gui().wkit1->load(QUrl::fromLocalFile(folder.filePath("saved.html")));
+    QTRY_COMPARE_WITH_TIMEOUT(gui().wkit1->title(), QString("Read 0"), 15000);
 }
 
 void Web::aLargeFileArrivesWhileTheUserWrites() {
