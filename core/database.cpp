@@ -23,6 +23,15 @@ struct {
     std::atomic<qint64> number = 0;  // the highest one seen
 } kept;
 
+// A journal may name one that several databases share. SQLite deletes it, whatever file that is. Kavetta writes into
+// one database at a time, so only a stranger can have put such a journal there.
+bool isTrap(const QString &journal) {
+    const QByteArray namesOther = QByteArray::fromHex("d9d505f920a163d7");
+    QFile file(journal);
+    return file.size() > namesOther.size() && file.open(QFile::ReadOnly) &&
+           file.seek(file.size() - namesOther.size()) && file.readAll() == namesOther;
+}
+
 void see(qint64 number) {
     qint64 known = kept.number;
     while (known < number && !kept.number.compare_exchange_weak(known, number)) {
@@ -55,6 +64,8 @@ qint64 Database::number() {
 Database::Database(const QString &file, Mode mode) : file(file) {
     if (mode != Create && !QFileInfo(file).isFile())  // SQLite would make an empty one
         throw Failure(unusable("there is no such file"));
+    if (const QString journal = QFileInfo(file).canonicalFilePath() + "-journal"; isTrap(journal))
+        throw Failure(unusable("\"" + journal + "\" beside it would delete another file of yours"));
     static std::atomic<int> count = 0;
     connection = "kavetta" + QString::number(++count);
     db = QSqlDatabase::addDatabase("QSQLITE", connection);
@@ -68,6 +79,8 @@ Database::Database(const QString &file, Mode mode) : file(file) {
         fail(error);
     }
     try {
+        // Kavetta's tables have no such rules, and those of a stranger's may take for ever.
+        command("pragma ignore_check_constraints = on");
         if (file == kept.file) number();
     } catch (const Failure &) {  // nobody else would close the connection
         close();
@@ -221,7 +234,9 @@ void Database::distrust(const QString &schema) {
     command("pragma cell_size_check = on");
     const QString sql =
         "select name from %1.sqlite_master as part where type in ('view', 'trigger') or type = 'table' and "
-        "(rootpage = 0 or exists (select 1 from pragma_table_xinfo(part.name, :schema) where hidden <> 0)) limit 1";
+        "(rootpage = 0 or exists (select 1 from pragma_table_xinfo(part.name, :schema) where hidden <> 0)) or "
+        "type = 'index' and (exists (select 1 from pragma_index_xinfo(part.name, :schema) where cid = -2) or "
+        "exists (select 1 from pragma_index_list(part.tbl_name, :schema) where name = part.name and partial)) limit 1";
     const QString program = value(sql.arg(schema), {{"schema", schema}}).toString().left(100);
     if (!program.isNull())
         throw Failure(unusable("\"" + program + "\" in it is no data, but a program that runs when it is read"));

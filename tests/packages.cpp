@@ -251,6 +251,8 @@ void Packages::strangersFilesOnlyHoldData() {
         {"drop table DocObj | create virtual table DocObj using fts5(docID, docData)", true},
         {"alter table DocObj add column docMore as (hex(zeroblob(400000000)))", true},
         {"create trigger T after insert on DocObj begin delete from TreeItems; end", true},
+        {"create index I on DocObj (hex(docData))", true},
+        {"create index I on DocObj (docID) where hex(docData) = ''", true},
         {"drop table MailObj", false},
         {"alter table DocObj add column [x) select 1; drop table DocObj; --] text", false},
         {"insert into DocObj select * from DocObj | insert into DocObj (docID, docData) values (3, 'root')", false},

@@ -1,7 +1,9 @@
 #include <sys/file.h>
 
 #include <QToolTip>
+#include <numeric>
 
+#include "core/paths.h"
 #include "tests/window.h"
 
 // From the first look at the window to its end.
@@ -162,6 +164,41 @@ private slots:
         file.remove();
         QVERIFY(endsWithMessage());
         QVERIFY(!file.exists());
+    }
+
+    // Its rules would take hours, and its journal tells SQLite to delete a file.
+    void aStrangersDatabaseDoesNothing() {
+        start();
+        quit();
+        for (const char *sql :
+             {"alter table Kavetta rename to K",
+              "create table Kavetta (DBName text, DBID integer, CrDate text, CreationMachine text, CreationSystem "
+              "text, "
+              "NextIDToUse integer, check (length(DBName) + instr(printf('%.9000000c', 'a'), printf('%.5000000c', 'a') "
+              "|| 'b') >= 0))",
+              "insert into Kavetta select * from K", "drop table K"})
+            db().run(sql);
+        restart();
+        QVERIFY(w().DBOpenWentFine);
+        quit();
+
+        const QTemporaryDir folder;
+        const QString diary = folder.filePath("diary"), journal = database + "-journal";
+        writeFile(diary, "Dear diary");
+        const QByteArray name = QFile::encodeName(diary);
+        QByteArray bytes(512, 'x');
+        QDataStream end(&bytes, QIODevice::Append);
+        end << quint32(0);
+        end.writeRawData(name.constData(), name.size());
+        end << quint32(name.size()) << quint32(std::accumulate(name.begin(), name.end(), 0))
+            << quint64(0xd9d505f920a163d7);
+        writeFile(journal, bytes);
+        {
+            DialogAnswers answers({"ok"});
+            QVERIFY(!opens());
+        }
+        QVERIFY(QFile::exists(diary));
+        QVERIFY(QFile::remove(journal));
     }
 
     void opensWhatWasKilledWhileWriting() {
