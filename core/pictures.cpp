@@ -1,12 +1,57 @@
 #include "core/pictures.h"
 
 #include <QBuffer>
+#include <QDataStream>
 #include <QImageReader>
 #include <QSet>
+#include <QtEndian>
 
 #include "core/paths.h"
 
 namespace {
+
+// A TIFF may come in tiles. Each is unpacked whole, however small the picture is.
+bool hasHugeTiles(const QByteArray &tiff) {
+    QDataStream file(tiff);
+    file.setByteOrder(tiff.startsWith('I') ? QDataStream::LittleEndian : QDataStream::BigEndian);
+    quint16 version, count, tag, type, few;
+    quint32 start, number, value;
+    file.skipRawData(2);
+    file >> version >> start;
+    if (version != 42 || !file.device()->seek(start)) return true;  // the other version is for gigabytes
+    for (file >> count; count > 0 && !file.atEnd(); --count) {
+        file >> tag >> type >> number;
+        if (type == 3) {
+            file >> few;
+            file.skipRawData(2);
+            value = few;
+        } else {
+            file >> value;
+        }
+        const bool isSide = tag == 322 || tag == 323;
+        if (isSide && value > 4096) return true;
+    }
+    return false;
+}
+
+// A file may hold far more than the picture whose size it tells. Gives it without that, or nothing.
+QByteArray harmless(QByteArray file) {
+    const QByteArray png = "\x89PNG\r\n\x1a\n";
+    // The sizes in an icon file say nothing about a PNG in it.
+    if (file.startsWith(QByteArray("\0\0\1\0", 4)) && file.contains(png)) file.remove(0, file.indexOf(png));
+    if (file.startsWith(png)) {
+        // Remarks of a few letters unfold to megabytes. Nobody reads them here, so they get a name that nobody knows.
+        for (qint64 part = png.size(); part + 8 < file.size();
+             part += 12 + qFromBigEndian<quint32>(file.constData() + part))
+            if (file.mid(int(part) + 6, 2) == "Xt") file[int(part) + 7] = 'x';
+    } else if (file.startsWith("\xff\xd8")) {
+        const int mostScans = 100;  // each takes as long as the whole picture
+        if (file.count("\xff\xda") > mostScans) return {};
+    } else if ((file.startsWith("II") || file.startsWith("MM")) && hasHugeTiles(file)) {
+        return {};
+    }
+    return file;
+}
 
 // A picture whose size was read, and nothing else yet
 struct Begun {
@@ -19,7 +64,7 @@ struct Begun {
     Begun(const QByteArray &data, int widest) {
         static const QSet<QByteArray> formats = {"bmp", "gif", "ico", "jpeg", "png", "tiff", "webp"};
         constexpr qint64 mostPixels = 200'000'000;
-        buffer.setData(data);
+        buffer.setData(harmless(data));
         if (!formats.contains(reader.format())) return;
         const QSize stored = reader.size();
         isTooLarge = qint64(stored.width()) * stored.height() > mostPixels;

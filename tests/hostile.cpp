@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <QClipboard>
+#include <QImageWriter>
 #include <QToolTip>
 #include <QWebEngineView>
 #include <ctime>
@@ -35,6 +36,7 @@ private slots:
     void goodTextStays();
     void takenOverTextFetchesNothing();
     void pictures();
+    void picturesHoldNoMoreThanTheySay();
     void picturesKeepNobodyWaiting_data();
     void picturesKeepNobodyWaiting();
     void ownPicturesStayAtHome_data();
@@ -316,6 +318,48 @@ void Hostile::pictures() {
     QCOMPARE(naturalSize(large), QSizeF(8000, 400));
     QVERIFY(decodePicture(encoded({15000, 15000}, "PNG"), 2000).isNull());
     QVERIFY(decodePicture("").isNull());
+}
+
+// They are small, or say so.
+void Hostile::picturesHoldNoMoreThanTheySay() {
+    const auto encoded = [](const QImage &picture, const char *format, bool inScans = false) {
+        QBuffer buffer;
+        QImageWriter writer(&buffer, format);
+        writer.setProgressiveScanWrite(inScans);
+        writer.write(picture);
+        return buffer.data();
+    };
+    const auto image = [](int size) {
+        QImage picture(size, size, QImage::Format_Mono);
+        picture.fill(0);
+        return picture;
+    };
+    const QByteArray icon = QByteArray::fromHex("00000100010010100000010020000000010016000000");
+    QImage talkative = image(20);
+    for (int i = 0; i < 30; ++i) talkative.setText(QString::number(i), QString(7'000'000, 'a'));
+    const QByteArray remarks = encoded(talkative, "PNG"), photo = encoded(image(4000), "JPG", true);
+    const int scan = photo.lastIndexOf("\xff\xda");
+    const QByteArray scans = photo.left(scan) + photo.mid(scan).chopped(2).repeated(5000) + photo.right(2);
+    const QByteArray tile = qCompress(QByteArray(6000 * 6000, 0)).mid(4);
+    const std::vector<std::pair<int, int>> fields = {{256, 16},  {257, 16},         {258, 8},    {259, 8},
+                                                     {262, 1},   {277, 1},          {322, 6000}, {323, 6000},
+                                                     {324, 134}, {325, tile.size()}};
+    QByteArray tiff("II*\0\x08\0\0\0", 8);
+    QDataStream end(&tiff, QIODevice::Append);
+    end.setByteOrder(QDataStream::LittleEndian);
+    end << quint16(fields.size());
+    for (const auto &[tag, value] : fields) end << quint16(tag) << quint16(4) << quint32(1) << quint32(value);
+    end << quint32(0);
+    tiff += tile;
+
+    const clock_t begin = clock();
+    QCOMPARE(decodePicture(icon + encoded(image(20), "PNG")).size(), QSize(20, 20));
+    QVERIFY(decodePicture(icon + encoded(image(15000), "PNG")).isNull());
+    QCOMPARE(decodePicture(remarks).size(), QSize(20, 20));
+    QCOMPARE(decodePicture(encoded(image(20), "JPG", true)).size(), QSize(20, 20));
+    QVERIFY(decodePicture(scans).isNull());
+    QVERIFY(decodePicture(tiff).isNull());
+    QVERIFY(clock() - begin < 3 * CLOCKS_PER_SEC);
 }
 
 void Hostile::picturesKeepNobodyWaiting_data() {
