@@ -158,6 +158,11 @@ QString withLinesInPixels(const QString &style) {
     return (result + style.midRef(done)).replace(widthBehind, "\\1\\3 \\2");
 }
 
+// "h1, h2 {...}" are two.
+qint64 rulesIn(QStringView style) {
+    return std::count_if(style.begin(), style.end(), [](QChar letter) { return letter == '{' || letter == ','; });
+}
+
 bool beginsWith(const QString &address, std::initializer_list<const char *> schemes) {
     return std::any_of(schemes.begin(), schemes.end(), [&](const char *scheme) {
         return address.startsWith(QLatin1String(scheme), Qt::CaseInsensitive);
@@ -175,12 +180,13 @@ public:
 
     QString html() {
         bool style = false;
+        qint64 rules = 0;
         const QVector<int> ends = endsOfHidden();
         for (int i = 0; i < pieces.size(); ++i) {
             const Piece &piece = pieces[i];
             if (!style) addText(piece.text);
             // Every rule is tried on every tag.
-            else if (qint64(piece.text.size()) * pieces.size() < 500'000'000)
+            else if ((rules += rulesIn(piece.text)) * pieces.size() < 5'000'000)
                 out += harmlessStyle(piece.text.toString().remove("<!--").remove("-->").remove('<'));
             style = piece.tag == "style" && !piece.closes;
             if (ends[i] >= 0)

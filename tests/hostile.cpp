@@ -229,6 +229,13 @@ void Hostile::textKeepsNobodyWaiting_data() {
     QTest::newRow("a deep page") << QString("<div><b><i>Word").repeated(5000);
     QTest::newRow("a long list") << "<ul>" + QString("<li>Word</li>").repeated(10'000);
     QTest::newRow("pictures") << QString("<img src='x'>Word").repeated(3000);
+    QTest::newRow("rules") << "<style>" + QString("*{}").repeated(60'000) + "</style>" +
+                                  QString("<p>Word").repeated(2600);
+    QTest::newRow("names in a rule") << "<style>" + QString("p,").repeated(80'000) + "p{color:red}</style>" +
+                                            QString("<p>Word").repeated(2900);
+    QTest::newRow("rules in many sheets")
+        << ("<style>" + QString("p{color:red}").repeated(300) + "</style>").repeated(49) +
+               QString("<p>Word").repeated(2900);
     QTest::newRow("text around tables") << QString("<table align=left><tr><td>Word</td></tr></table>").repeated(1000);
 }
 void Hostile::textKeepsNobodyWaiting() {
