@@ -228,9 +228,11 @@ private:
     }
 
     static QString nameOf(GMimeObject *part) {
-        // GMime's own way with encoded words ends at the first "=".
-        static const QRegularExpression encoded("\\b(?:file)?name\\s*=\\s*\"?([^\";]*=\\?[^\";]*)",
-                                                QRegularExpression::CaseInsensitiveOption);
+        // GMime's own way with encoded words ends at the first "=". Where there are none, nobody looks twice: a header
+        // can be "name=name=name=..." for as long as the mail.
+        static const QRegularExpression encoded(
+            "\\b(?:file)?name\\s*=\\s*\"?(?:([^\";]*=\\?[^\";]*)|[^\";]*(*SKIP)(*FAIL))",
+            QRegularExpression::CaseInsensitiveOption);
         for (const char *header : {"Content-Disposition", "Content-Type"})
             if (const auto found = encoded.match(headerOf(part, header)); found.hasMatch())
                 return cutName(decodeHeader(found.captured(1))).trimmed();
