@@ -95,7 +95,8 @@ bool WebPage::isForPages(const QUrl &address) const {
                                           "ftp",   "http", "https",        "mailto", "view-source"};
     if (schemes.contains(address.scheme())) return true;
     if (const auto *window = qobject_cast<QMainWindow *>(view->window()))
-        window->statusBar()->showMessage(GetMsgText(4560).arg(QString::fromLatin1(address.toEncoded()).left(100)), 10000);
+        window->statusBar()->showMessage(GetMsgText(4560).arg(QString::fromLatin1(address.toEncoded()).left(100)),
+                                         10000);
     return false;
 }
 

@@ -25,6 +25,7 @@ private slots:
     void editsOutliveACrash();
     void otherProgramsAreFound_data();
     void otherProgramsAreFound();
+    void programsAreOpenedAsWhatTheyAre();
     void quittingNamesWhatOtherProgramsStillHave();
 
 private:
@@ -344,6 +345,26 @@ void Files::otherProgramsAreFound() {
     gui().cbxOSEnvAppFileExtRelation->addItems(
         {".pdf -> /bin/first", ".XYZ -> /bin/x", ".zip -> /bin/unzip", ".pdf -> /opt/my viewer"});
     QTEST(w().DetectAppToStart(name, source, format).first, "program");
+}
+
+// A stranger's package can call a program "Bill.pdf", and that is what a double click would start.
+void Files::programsAreOpenedAsWhatTheyAre() {
+    start();
+    const QString opened = folder->filePath("opened"),
+                  viewer = write(folder->filePath("viewer"), "#!/bin/sh\ntouch " + opened.toUtf8());
+    QFile::setPermissions(viewer, QFile::ReadOwner | QFile::ExeOwner);
+    gui().cbxOSEnvAppFileExtRelation->addItem(".pdf -> " + viewer);
+    for (const char *source : {"Bill.jar", "Bill.pdf"}) {
+        Database file(database);
+        const Object bill =
+            SaveBinData(file, Root::New, "Bill.pdf", source, 603, "application/octet-stream,bin,603,0", "x");
+        gui().tvKavetta->setCurrentItem(showNew(w(), bill, {}));
+        const bool isProgram = QString(source).endsWith("jar");
+        DialogAnswers answers(isProgram ? QStringList{"ok"} : QStringList());
+        gui().actionView->trigger();
+        isProgram ? QTest::qWait(500) : void(QTest::qWaitFor([&] { return QFile::exists(opened); }, 10000));
+        QCOMPARE(QFile::exists(opened), !isProgram);
+    }
 }
 
 JOURNEY(Files)

@@ -125,7 +125,8 @@ void KavettaM::ShowOrPlayData(int tviType, int DBID) {
         QFile::setPermissions(path, QFile::ReadOwner);  // changes would not come back, so the other program says so
     else
         watchExport(*this, path, DBID);
-    StartExtApp(DetectAppToStart(FileSanatize(object.name), object.source, object.format).first, path, DBID);
+    // By the name that the program gets: what others call "Bill.pdf" may have another ending there, and run.
+    StartExtApp(DetectAppToStart(path, {}, {}).first, path, DBID);
 }
 
 // The program and the extension that it was found by: that of the name, of the imported file or of the format
