@@ -129,7 +129,11 @@ bool Mail::GetMailDataForView(KavettaM &w, int DBID) {
     if (mail->isReceived()) gui.lblEmailViewDateStampData->setText(mail->moDateReceived);
     if (mail->moMStatus == "S") gui.lblEmailViewDateStampData->setText(mail->moDateSend);
     const auto sender = GetContactByEmailAddress(db, mail->moSendByID);
-    gui.txtEmailViewFrom->setText(sender ? sender->NickName : mail->moSendByID);
+    QString from = sender ? sender->NickName : mail->moSendByID;
+    // The name came with a mail, and may be that of somebody else.
+    if (sender && sender->Notes == autoAdded) from += " <" + mail->moSendByID + '>';
+    gui.txtEmailViewFrom->setText(from);
+    gui.txtEmailViewFrom->setCursorPosition(0);
     gui.txtEmailViewFrom->setToolTip(mail->moSendByID.toHtmlEscaped());
     if (!mail->moToList.isEmpty()) w.ComboBoxFill(gui.cbxEmailViewTo, mail->moToList);
     if (!mail->moCcList.isEmpty()) w.ComboBoxFill(gui.cbxEmailViewCc, mail->moCcList);

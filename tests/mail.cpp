@@ -639,6 +639,16 @@ void Mails::listsByDayAndPerson() {
     view(anonymous);
     gui().btnEmailViewDelete->click();
     QVERIFY(!tell(gui().tvInbox).contains("From a scanner"));
+
+    // Anybody can call himself Ann.
+    {
+        Database file(database);
+        AddContact(file, {.NickName = "Ann", .MailAddress = "eve@example.com", .Notes = autoAdded});
+    }
+    view(receive("eve@example.com", "My new bank", "", "2024_Mar_07_09:05"));
+    QCOMPARE(gui().txtEmailViewFrom->text(), "Ann <eve@example.com>");
+    view(receive("ann@example.org", "Lunch", "", "2024_Mar_07_09:05"));
+    QCOMPARE(gui().txtEmailViewFrom->text(), "Ann");
 }
 
 void Mails::aProgramThatDiesLeavesTheWindowUsable() {
