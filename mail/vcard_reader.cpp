@@ -94,7 +94,8 @@ QList<QByteArray> linesIn(QByteArray file) {
 
 QVector<Card> cardsIn(const QByteArray &file) {
     QVector<Card> cards;
-    QVector<int> open;  // a card can hold that of an assistant
+    QVector<int> open;           // a card can hold that of an assistant
+    const int mostLines = 2000;  // of one: for each the others are looked through
     for (const QByteArray &line : linesIn(file)) {
         const Property property = readProperty(line);
         const bool isCard = property.value.trimmed().toUpper() == "VCARD";
@@ -105,7 +106,7 @@ QVector<Card> cardsIn(const QByteArray &file) {
             cards << Card();
         } else if (isCard && property.name == "END") {
             if (!open.isEmpty()) open.removeLast();
-        } else if (!open.isEmpty()) {
+        } else if (!open.isEmpty() && cards[open.last()].size() < mostLines) {
             cards[open.last()] << property;
         }
     }
