@@ -45,8 +45,9 @@ QByteArray harmless(QByteArray file) {
              part += 12 + qFromBigEndian<quint32>(file.constData() + part))
             if (file.mid(int(part) + 6, 2) == "Xt") file[int(part) + 7] = 'x';
     } else if (file.startsWith("\xff\xd8")) {
-        const int mostScans = 100;  // each takes as long as the whole picture
-        if (file.count("\xff\xda") > mostScans) return {};
+        const int mostScans = 100;               // each takes as long as the whole picture
+        const QByteArray scan("\xff\xda\0", 3);  // with a part of its length: phones put a film behind a photo
+        if (file.count(scan) > mostScans) return {};
     } else if ((file.startsWith("II") || file.startsWith("MM")) && hasHugeTiles(file)) {
         return {};
     }

@@ -359,7 +359,11 @@ void Hostile::picturesHoldNoMoreThanTheySay() {
     end << quint32(0);
     tiff += tile;
 
+    QByteArray film(20'000'000, Qt::Uninitialized);  // which phones put behind a photo
+    QRandomGenerator(7).fillRange(reinterpret_cast<quint32 *>(film.data()), film.size() / 4);
+
     const clock_t begin = clock();
+    QCOMPARE(decodePicture(encoded(image(20), "JPG") + film).size(), QSize(20, 20));
     QCOMPARE(decodePicture(icon + encoded(image(20), "PNG")).size(), QSize(20, 20));
     QVERIFY(decodePicture(icon + encoded(image(15000), "PNG")).isNull());
     QCOMPARE(decodePicture(remarks).size(), QSize(20, 20));
