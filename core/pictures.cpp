@@ -40,10 +40,12 @@ QByteArray harmless(QByteArray file) {
     // The sizes in an icon file say nothing about a PNG in it.
     if (file.startsWith(QByteArray("\0\0\1\0", 4)) && file.contains(png)) file.remove(0, file.indexOf(png));
     if (file.startsWith(png)) {
-        // Remarks of a few letters unfold to megabytes. Nobody reads them here, so they get a name that nobody knows.
+        // Packed remarks of a few letters unfold to megabytes. Nobody reads them here, so they get a name that nobody
+        // knows.
         for (qint64 part = png.size(); part + 8 < file.size();
              part += 12 + qFromBigEndian<quint32>(file.constData() + part))
-            if (file.mid(int(part) + 6, 2) == "Xt") file[int(part) + 7] = 'x';
+            if (const QByteArray name = file.mid(int(part) + 4, 4); name == "zTXt" || name == "iTXt")
+                file[int(part) + 7] = 'x';
     } else if (file.startsWith("\xff\xd8")) {
         const int mostScans = 100;               // each takes as long as the whole picture
         const QByteArray scan("\xff\xda\0", 3);  // with a part of its length: phones put a film behind a photo
