@@ -141,6 +141,21 @@ void forgetWords(Database &db, int DBID) {
     if (kept != known) db.run("update TIMObj set timData=:kept where timID=:DBID", item + Values{{"kept", kept}});
 }
 
+// Whoever could come then may not be able to now, so an answer goes on telling what it was for.
+QVector<Object> dateAnswers(Database &db, int meeting, const QDateTime &starts) {
+    static const QRegularExpression undated("^(Accepted|Declined|Tentatively accepted) by .*(?<!, \\d\\d:\\d\\d)$");
+    QVector<Object> renamed;
+    for (const Row &row : db.rows("select timID, timSubject from TIMObj where timBelongsToID=:meeting and "
+                                  "coalesce(timStartDate, '')='' order by timID",
+                                  {{"meeting", meeting}})) {
+        const QString answer = row["timSubject"].toString();
+        if (!answer.contains(undated)) continue;
+        renamed << Object{row["timID"].toInt(), meeting, Entry::TimeItem, answer + answeredTime(starts)};
+        db.update("TIMObj", {"timID", renamed.last().id}, {{"timSubject", renamed.last().name}});
+    }
+    return renamed;
+}
+
 // What the user has changed on that day alone stays.
 Values changesOf(const Day &day, const TimeItem &before, const TimeItem &item) {
     const Values here = sharedColumns(day.item), old = sharedColumns(before), now = sharedColumns(item);
@@ -161,6 +176,8 @@ DatedName readDatedName(const QString &subject) {
 
 QString datedName(const QDate &day, const QString &name) { return QLocale::c().toString(day, "yyyy MMM dd, ") + name; }
 QString invitedName(const QDate &day, const QString &name) { return QLocale::c().toString(day, "yyyy MMM d, ") + name; }
+
+QString answeredTime(const QDateTime &starts) { return QLocale::c().toString(starts, " 'for' yyyy MMM dd, HH:mm"); }
 
 std::optional<TimeItem> readTimeItem(Database &db, int DBID, const Zone &zone) {
     if (isRoot(DBID)) return {};
@@ -247,6 +264,7 @@ std::optional<ChangedDays> saveTimeItem(Database &db, TimeItem &item, const Zone
 
         // The further days that are there already, and those that the item has left
         ChangedDays changed;
+        if (item.starts != before->starts) changed.renamed = dateAnswers(db, item.timID, before->starts);
         const QString oldName = nameOf(before->timSubject), name = nameOf(item.timSubject);
         QMap<QDate, Day> there;
         QVector<Day> left;

@@ -49,6 +49,7 @@ struct DatedName {
 DatedName readDatedName(const QString &subject);
 QString datedName(const QDate &day, const QString &name);
 QString invitedName(const QDate &day, const QString &name);  // "2024 Mar 7, Trade fair", as received ones are stored
+QString answeredTime(const QDateTime &starts);               // behind an answer that was for another time
 
 // The calendar
 struct DayEntry {

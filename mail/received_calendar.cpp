@@ -55,7 +55,7 @@ QString answerText(const CalendarEvent &event, const TimeItem &meeting, const QS
     const QString answer = answers.value(answerOf(event, sender));
     if (answer.isEmpty()) return {};
     const bool isForOtherDate = !time.isEmpty() && !event.floating && event.start != meeting.starts;
-    return answer + " by " + name + (isForOtherDate ? " for" + time : "");
+    return answer + " by " + name + (isForOtherDate ? answeredTime(event.start) : "");
 }
 
 }  // namespace

@@ -273,7 +273,9 @@ void Receiving::aMeetingFollowsItsOrganizer() {
          "SEQUENCE:2\nDTSTART:20240107T100000Z\nDURATION:PT1H\nSUMMARY:Long trip\nDESCRIPTION:By train");
     send("Ann", "REQUEST", "SEQUENCE:1\nDTSTART:20240106\nSUMMARY:Trip\nDESCRIPTION:By car");  // late
     send("Ann", "CANCEL", "SEQUENCE:3\nRECURRENCE-ID:20240108T100000Z");                       // another day of it
-    QCOMPARE(received(), QStringList("2024 Jan 07, Long trip Requested by ann@x.org") + answers + QStringList(error));
+    const QStringList dated{" Accepted by Bob for 2024 Jan 05, 00:00", " Declined by Eve for 2024 Jan 05, 00:00"};
+    QCOMPARE(received(), QStringList("2024 Jan 07, Long trip Requested by ann@x.org") + dated + answers.mid(2) +
+                             QStringList(error));
     QCOMPARE(db.row("select timDay, timStartTime, timStatus, timTextBody from TIMObj where timUID='a1'"),
              Row({7, "1000", "Pending", "By train"}));
 
