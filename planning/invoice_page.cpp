@@ -89,14 +89,18 @@ QLineEdit *unclearNumber(const Ui_Kavetta &gui) {
     return nullptr;
 }
 
+void goTo(KavettaM &w, QLineEdit *number) {
+    showPage(w, w.KVGui.stabInvoices);
+    w.KVGui.stabInvoices->setCurrentWidget(w.KVGui.stabInvoiceLines);
+    number->setFocus();
+    number->selectAll();
+}
+
 bool numbersAreClear(KavettaM &w) {
     QLineEdit *field = unclearNumber(w.KVGui);
     if (!field) return true;
     messageHtml(w, GetMsgHTML(3352).replace("_Number_", field->text()));
-    showPage(w, w.KVGui.stabInvoices);
-    w.KVGui.stabInvoices->setCurrentIndex(1);
-    field->setFocus();
-    field->selectAll();
+    goTo(w, field);
     return false;
 }
 
@@ -272,8 +276,20 @@ Lacks recalculate(KavettaM &w, InvoiceRecord &invoice) {
     return preview(w, invoice) ? Lacks::Nothing : Lacks::Template;
 }
 
+// No tax must be said: a tax that was forgotten is paid by the one who wrote the invoice.
+QLineEdit *missingVAT(const Ui_Kavetta &gui) {
+    for (const LineFields &line : lineFields(gui))
+        if (line.VAT->text().isEmpty() && !line.price->text().isEmpty() && !line.units->text().isEmpty())
+            return line.VAT;
+    return nullptr;
+}
+
 void tell(KavettaM &w, Lacks lacks) {
-    if (lacks == Lacks::Number && numbersAreClear(w)) message(w, 3064);
+    if (lacks == Lacks::Number && numbersAreClear(w)) {
+        QLineEdit *field = missingVAT(w.KVGui);
+        if (field) goTo(w, field);
+        message(w, field ? 4500 : 3064);
+    }
     if (lacks != Lacks::Template) return;
     w.KVGui.stabInvoices->setCurrentWidget(w.KVGui.stabInvoiceView);  // the preview tells how to make one
     message(w, 3065);

@@ -52,6 +52,17 @@ private slots:
         QCOMPARE(total("1.234"), "24691.34");
     }
 
+    void aForgottenTaxIsAskedFor() {
+        start();
+        gui().btnCreateNewInvoice->click();
+        gui().txtCreateInvoicePricePerUnit_2->setText("12.50");
+        gui().txtCreateInvoiceUnits_2->setText("1");
+        DialogAnswers answers({"ok"});
+        gui().btnRecalcInvoice->click();
+        QVERIFY(answers.said.value(0).contains("VAT"));
+        QCOMPARE(gui().txtCreateInvoiceVAT_2->window()->focusWidget(), gui().txtCreateInvoiceVAT_2);
+    }
+
     void aTemplateAloneIsNoInvoice() {
         start();
         Database file = db();
