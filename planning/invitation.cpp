@@ -122,6 +122,8 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
 
 void TIM::nameSending(const Ui_Kavetta &gui) {
     const CalendarEvent::Method method = methodOf(gui);
+    const bool isOwnMeeting = gui.cbxTIMType->currentData() == "MeetingRequest" && isOrganizer(gui);
+    gui.cbxTIMStatus->setItemText(gui.cbxTIMStatus->findData("Declined"), isOwnMeeting ? GetMsgText(4503) : "Declined");
     gui.btnSendAndSaveTIM->setText(method == CalendarEvent::Reply    ? GetMsgText(3350)
                                    : method == CalendarEvent::Cancel ? GetMsgText(4304)
                                                                      : GetMsgText(2798));

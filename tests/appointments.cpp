@@ -324,7 +324,7 @@ private slots:
         openFirst();
         gui().txtTIMInvite->setText("Bob, bob@example.org");
         QTest::keyClick(gui().txtTIMInvite, Qt::Key_Return);
-        gui().cbxTIMStatus->setCurrentText("Declined");
+        gui().cbxTIMStatus->setCurrentIndex(gui().cbxTIMStatus->findText("call", Qt::MatchContains));
         QVERIFY(gui().btnSendAndSaveTIM->text().contains("call off"));
         gui().btnSendAndSaveTIM->click();
         QCOMPARE(gui().txtEmailSendSubject->text(), "Cancelled: 2024 Jan 02, Launch");
