@@ -22,13 +22,30 @@
 
 namespace {
 
-// Stands for the words of attached mails, which are kept as files.
+// Comes with attached mails, which are kept as files, too.
 const QString notice =
     "<p>The data inside this email seems to be a <b>forwarded</b> email as <b>an attachment</b>.<br><br>Kavetta does "
     "support attachments and forwarded emails (but the later <b>only visible inline</b>).<br><br>For security, "
     "readability and compatability reasons ask the sender to send the message again using <b>copy and paste, regular "
     "html, image, text</b> or other office attachments/inserts instead.</p>";
-const QString noticePage = "<html><head></head><body>" + notice + "</body></html>";
+
+// How the attached mails begin, without their pictures, in the form in which others quote a forwarded one
+QString quoted(const Message &message) {
+    constexpr int most = 100'000;  // a page with more is slow, and they are there as files
+    QString html;
+    for (const Attachment &file : message.attachments) {
+        if (file.type != "message/rfc822" || html.size() > most) continue;
+        const Message mail = readMessage(file.data);
+        const QString date = mail.date.isValid() ? timeStamp(mail.date) : QString();
+        html += "<hr><p>";
+        for (const auto &[name, value] : {std::pair("From", cutName(decodeHeader(mail.from))), std::pair("Date", date),
+                                          std::pair("Subject", mail.subject)})
+            if (!value.isEmpty()) html += QString("<b>%1: </b>%2<br>").arg(name, value.toHtmlEscaped());
+        const QString words = mail.text.isEmpty() ? wordsOf(mail.html) : mail.text;
+        html += "</p>" + Qt::convertFromPlainText(words.left(most), Qt::WhiteSpaceNormal);
+    }
+    return html;
+}
 
 // "cid:" and the name of a part become "cid:" and the identifier that the part was stored with. A number that the mail
 // doesn't bring along would show an object of the user's own, and send it to the stranger with the answer.
@@ -137,12 +154,13 @@ Received::Mail Received::prepare(const QByteArray &source, const Font &font) {
             "file. Ask the sender to send them in another way, or open the file with a program that knows this form.";
     }
     if (message.holdsMail) {
+        const QString more = quoted(message) + "<hr>" + notice;
         if (mail.TextBody.isEmpty() && mail.HTMLBody.isEmpty()) {
-            mail.TextBody = mail.HTMLBody = noticePage;
+            mail.TextBody = mail.HTMLBody = "<html><head></head><body>" + more + "</body></html>";
         } else {
             if (mail.HTMLBody.isEmpty()) mail.HTMLBody = Qt::convertFromPlainText(mail.TextBody, Qt::WhiteSpaceNormal);
-            mail.HTMLBody += notice;
-            mail.TextBody += "\n" + wordsOf(notice);
+            mail.HTMLBody += more;
+            mail.TextBody += "\n" + wordsOf(more);
         }
     }
     mail.size = mail.TextBody.size() + mail.HTMLBody.size();

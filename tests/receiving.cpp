@@ -22,6 +22,7 @@ private slots:
     void aMailThatEndsItsReader_data() { protocols(); }
     void aMailThatEndsItsReader();
     void tellsWhyAPageIsEmpty();
+    void anAttachedMailCanBeRead();
     void whatCantBeStoredStaysOnTheServer_data();
     void whatCantBeStoredStaysOnTheServer();
     void carelessServer();
@@ -358,6 +359,19 @@ void Receiving::tellsWhyAPageIsEmpty() {
     QCOMPARE(receive().last(), success);
     const QString words = Database(file).value("select moTextBody from MailObj").toString();
     QVERIFY2(words.startsWith("This email is signed or encrypted"), qPrintable(words));
+}
+
+void Receiving::anAttachedMailCanBeRead() {
+    provider.deliver("anna",
+                     "From: Mary <mary@x.org>\nSubject: Fwd\nContent-Type: multipart/mixed; boundary=b\n\n--b\n\nSee "
+                     "below\n--b\nContent-Type: message/rfc822\n\nFrom: Ben <ben@x.org>\nSubject: Oak\nContent-Type: "
+                     "text/html\n\n<p>Comes on <i>Monday</i></p><img src=cid:1000>\n--b--\n");
+    QCOMPARE(receive().last(), success);
+    const QString page = Database(file).value("select moHTMLBody from MailObj").toString();
+    int end = 0;
+    for (const char *words : {"See below", "Ben &lt;ben@x.org&gt;", "Oak", "Comes on Monday"})
+        QVERIFY2((end = page.indexOf(words, end)) > 0, words);
+    QVERIFY(!page.contains("cid:"));
 }
 
 void Receiving::whatCantBeStoredStaysOnTheServer_data() {
