@@ -80,6 +80,8 @@ static void adaptWords(RichText &page) {
 QTextDocumentFragment harmless(const QString &html) {
     RichText page(html, Pictures::Enclosed);
     adaptWords(page);
+    // Qt copies an item of a list with an empty paragraph before it.
+    if (page.begin().length() == 1 && page.begin().next().textList()) QTextCursor(&page).deleteChar();
     // A piece of one paragraph joins the line where it is pasted. As an item of a list it would tear it.
     if (QTextList *list = page.blockCount() == 1 ? page.begin().textList() : nullptr) {
         list->remove(page.begin());

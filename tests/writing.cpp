@@ -277,6 +277,21 @@ private slots:
         QTEST(lines.join('\n'), "text");
     }
 
+    void aCopiedItemJoinsTheLine() {
+        editor()->setHtml("<ul><li>a</li><li>b</li></ul><p>end</p>");
+        select("b", "b");
+        QTest::keyClick(editor(), Qt::Key_C, Qt::ControlModifier);
+        editor()->moveCursor(QTextCursor::End);
+        QTest::keyClick(editor(), Qt::Key_V, Qt::ControlModifier);
+        QCOMPARE(editor()->toPlainText(), "a\nb\nendb");
+        select("a", "b");
+        QTest::keyClick(editor(), Qt::Key_C, Qt::ControlModifier);
+        editor()->clear();
+        QTest::keyClick(editor(), Qt::Key_V, Qt::ControlModifier);
+        QCOMPARE(editor()->toPlainText(), "a\nb");
+        QVERIFY(editor()->document()->begin().textList());
+    }
+
     void replacingTakesWhatWasFound() {
         editor()->setPlainText(QString("Net 5") + QChar(QChar::Nbsp) + "EUR and 5 eur");
         gui().txtReplaceSearchFor->setText("5 eur");
