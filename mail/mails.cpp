@@ -66,9 +66,9 @@ QVector<ListedMail> listMails(Database &db, const MailList &list) {
 
 QVector<ListedMail> listTimeItems(Database &db, const MailList &list) {
     if (list.box == MailList::Outbox)
-        return listed(db, list, "timID as id, timProjectName as subject, timReceivedByID as address", "TIMObj",
+        return listed(db, list, "timID as id, timSubject as subject, timReceivedByID as address", "TIMObj",
                       "timDateSend", " and timToList like '%@%'");
     // Those that the user has planned for himself were received from nobody.
-    return listed(db, list, "timID as id, timProjectName as subject, timSendByID as address", "TIMObj",
+    return listed(db, list, "timID as id, timSubject as subject, timSendByID as address", "TIMObj",
                   "timDateReceived", " and trim(timSendByID)!=''");
 }

@@ -77,6 +77,11 @@ private slots:
         QCOMPARE(db().value("select count(*) from TIMObj").toInt(), 3);
         const int DBID = db().value("select timID from TIMObj where timDay=7").toInt();
         QCOMPARE(KVTree::TreeViewNodeSearchByID(w(), DBID)->childCount(), 1);
+
+        db().run("update TIMObj set timSendByID='anna@example.org'");
+        gui().btnEmailInboxShowToDay->click();
+        const auto listed = gui().tvInbox->findItems("2024 Mar 08, Trade fair", Qt::MatchExactly | Qt::MatchRecursive);
+        QCOMPARE(listed.size(), 1);
     }
 
     void aNightShiftEndsOnTheNextDay() {
