@@ -21,6 +21,7 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "transfer/merge_package.h"
+#include "tree/navigate.h"
 #include "tree/objects.h"
 #include "tree/removal.h"
 #include "tree/tree.h"
@@ -250,6 +251,7 @@ void PackageMngr::SavePackage(KavettaM &w) {
     }
     item->setIcon(0, KVTree::icon("_Kavetta.png"));
     gui.tvKavetta->goTo(item);
+    Navigate::Update(w, stored.id);
     close(w);
     gui.tvPackager->clear();
     setOpenObject(gui.tabPackager, itemId(item));
