@@ -48,8 +48,16 @@ void showText(KavettaM &w, QTextEdit *page, const QString &html) {
 }
 
 void view(KavettaM &w, int DBID) {
+    setOpenObject(w.KVGui.stabDocView, DBID);  // first, or the page that is edited would be fetched
     showPage(w, w.KVGui.stabDocView);
     Doc::GetDocDataForView(w, DBID, false);
+}
+
+void viewEdited(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    const int edited = openObject(gui.stabDocEdit);
+    if (gui.stabDocs->currentWidget() == gui.stabDocView && openObject(gui.stabDocView) < 0 && edited > 0)
+        Doc::GetDocDataForView(w, edited, false);
 }
 
 // A folder that came from the disk stands in the tree alone until somebody writes on it.
@@ -235,6 +243,11 @@ void Doc::SaveDoc(KavettaM &w) {
             "This page is no longer in the database, so it was not saved. Copy its text into a new document.");
     gui.lblDocEditModDateData->setText(now);
     setOpenObject(gui.stabDocEdit, DBID);
+    if (openObject(gui.stabDocView) == DBID) {  // it shows the words before
+        gui.txtDocViewer->clear();
+        setOpenObject(gui.stabDocView, 0);
+        viewEdited(w);
+    }
     tellSaved(w, title);
     if (item) {
         gui.tvKavetta->goTo(item);
@@ -244,9 +257,11 @@ void Doc::SaveDoc(KavettaM &w) {
     }
 }
 
-// Whoever turns from "View" to an empty "Edit" wants to change what he has just read.
+// Whoever turns from "View" to an empty "Edit" wants to change what he has just read, and the other way round to read
+// what he has saved.
 void Doc::connectPage(KavettaM &w) {
     QObject::connect(w.KVGui.stabDocs, &QTabWidget::currentChanged, &w, [&w] {
+        guard(w, [&] { viewEdited(w); });
         const QWidget *page = w.KVGui.stabDocEdit;
         const int viewed = openObject(w.KVGui.stabDocView);
         if (shownPage(w) == page && openObject(page) < 0 && !isChanged(w, page) && viewed > 0)

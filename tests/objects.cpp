@@ -84,6 +84,13 @@ void Objects::whatIsWrittenIsThereAgain() {
     gui().btnDocEditViewAndTest->click();
     QCOMPARE(item->text(0), "Bags");
     QCOMPARE(db().value("select docnofAttachments from DocObj where docID=:id", {{"id", list}}).toInt(), 0);
+
+    // "View" shows what was saved last.
+    gui().stabDocs->setCurrentWidget(gui().stabDocEdit);
+    gui().txtDocEditor->setHtml("<h1>Towels</h1>");
+    gui().btnSaveDoc->click();
+    gui().stabDocs->setCurrentWidget(gui().stabDocView);
+    QCOMPARE(gui().txtDocViewer->toPlainText(), "Towels");
 }
 
 void Objects::savingLosesNothing() {
