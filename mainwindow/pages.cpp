@@ -144,7 +144,10 @@ bool mayLeave(KavettaM &w, const Page &page) {
 }
 
 void clear(KavettaM &w, const Page &page) {
-    for (QTextEdit *text : page.widget->findChildren<QTextEdit *>()) text->clear();
+    for (QTextEdit *text : page.widget->findChildren<QTextEdit *>()) {
+        text->clear();
+        text->setCurrentCharFormat({});  // what is begun there is no heading because the last text began with one
+    }
     for (QWidget *field : fields(page.widget)) {
         if (auto *text = qobject_cast<QLineEdit *>(field)) text->clear();
         if (auto *box = qobject_cast<QCheckBox *>(field)) box->setChecked(false);

@@ -85,12 +85,15 @@ void Objects::whatIsWrittenIsThereAgain() {
     QCOMPARE(item->text(0), "Bags");
     QCOMPARE(db().value("select docnofAttachments from DocObj where docID=:id", {{"id", list}}).toInt(), 0);
 
-    // "View" shows what was saved last.
+    // "View" shows what was saved last, and after a deletion one begins anew, not in the heading that is gone.
     gui().stabDocs->setCurrentWidget(gui().stabDocEdit);
     gui().txtDocEditor->setHtml("<h1>Towels</h1>");
     gui().btnSaveDoc->click();
     gui().stabDocs->setCurrentWidget(gui().stabDocView);
     QCOMPARE(gui().txtDocViewer->toPlainText(), "Towels");
+    gui().stabDocs->setCurrentWidget(gui().stabDocEdit);
+    gui().btnDocumentEditDelete->click();
+    QCOMPARE(gui().txtDocEditor->fontWeight(), int(QFont::Normal));
 }
 
 void Objects::savingLosesNothing() {
