@@ -284,7 +284,8 @@ private slots:
         QTest::addColumn<QStringList>("found");
         const QString a = "\n   From Ann", x = "\n   From x@y.org", mail = "        ";
         const QStringList nothing = {"    Nothing found.",
-                                     "\n    Titles are found under \"Treeview\"\n    beside the search field."};
+                                     "\n    Titles are found under \"Treeview\"\n    beside the search field."
+                                     "\n\n    What is encrypted was not searched."};
         QTest::newRow("tree") << "treeview"
                               << " \u00c4PFEL " << QStringList{"    Gr\u00fcne \u00e4pfel"};
         QTest::newRow("documents") << "documents"

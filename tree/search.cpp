@@ -164,7 +164,8 @@ void showFound(KavettaM &w, QVector<Line> lines, bool inTree) {
         lines << Line{"    Nothing found."}
               << Line{inTree ? "\n    Only titles were searched. To search in texts,\n    choose \"Documents\" or "
                                "\"Email\"\n    beside the search field."
-                             : "\n    Titles are found under \"Treeview\"\n    beside the search field."};
+                             : "\n    Titles are found under \"Treeview\"\n    beside the search field.\n\n    What is "
+                               "encrypted was not searched."};
     showLines(w, lines);
 }
 
