@@ -36,6 +36,25 @@ static void joinList(QTextList *list, const QTextCursor &pasted, int from) {
     }
 }
 
+// Qt gives the first paragraph the look of the line where it lands: on an empty one, a heading would be none, and a
+// list would lack its first sign.
+static void keepFirstLook(const QTextBlock &first, const QTextDocumentFragment &text) {
+    QTextDocument piece;
+    QTextCursor(&piece).insertFragment(text);
+    QTextBlockFormat look = piece.begin().blockFormat();
+    const QTextList *list = piece.begin().textList();
+    if (!look.headingLevel() && (piece.blockCount() == 1 || first.textList())) return;
+    look.setObjectIndex(-1);
+    look.clearBackground();
+    QTextCursor line(first);
+    line.setBlockFormat(look);
+    if (!list) return;
+    if (piece.begin().next().textList() == list && first.next().textList())
+        first.next().textList()->add(first);
+    else
+        line.createList(list->format());
+}
+
 bool pasteText(KavettaM &w, QTextEdit *editor, const QMimeData *copied) {
     if (!copied->urls().value(0).toLocalFile().isEmpty()) return false;  // a file manager adds the address as text
     if (copied->hasHtml() && editor->acceptRichText()) {
@@ -48,9 +67,11 @@ bool pasteText(KavettaM &w, QTextEdit *editor, const QMimeData *copied) {
         QTextCursor caret = editor->textCursor();
         const int from = caret.selectionStart();
         QTextList *list = caret.currentList();
+        const bool isEmptyLine = !caret.hasSelection() && caret.block().length() == 1;
         showHtml(w, caret, html, Pictures::Enclosed);
         caret.joinPreviousEditBlock();  // not earlier: the text knows its tables only when it is whole
         joinList(list, caret, from);
+        if (isEmptyLine) keepFirstLook(editor->document()->findBlock(from), text);
         Edit::fitColumns(editor->document());
         caret.endEditBlock();
         tellMissingPictures(w, whole, text.toHtml());

@@ -49,22 +49,34 @@ void setWords(QTextEdit *editor, const QString &text) {
     editor->setPlainText(text);
 }
 
+static bool isLight(const QBrush &brush) {
+    constexpr int light = 180;
+    const QColor color = brush.color();
+    return brush.style() == Qt::NoBrush || 255 - (255 - qGray(color.rgb())) * color.alphaF() > light;
+}
+
+// What lies behind the words of a paragraph. The first one leaves its own behind when it joins the line where it lands.
+static QBrush behind(const QTextBlock &block) {
+    const QTextCursor place(block);
+    QBrush found;
+    if (const QTextTable *table = place.currentTable())
+        for (const QBrush &brush : {table->format().background(), table->cellAt(place).format().background()})
+            if (brush.style() != Qt::NoBrush) found = brush;
+    const QBrush own = block.blockFormat().background();
+    return own.style() == Qt::NoBrush || block == block.document()->begin() ? found : own;
+}
+
 // Qt shows a heading in the size of its tag, whatever size it has, until the page is stored and opened again. And light
 // words of a dark page come without that: here nobody could read them.
 static void adaptWords(RichText &page) {
     QVector<std::pair<QTextCursor, QTextCharFormat>> changed;  // all first: what looks the same afterwards is joined
     QTextCursor words(&page);
     for (QTextBlock block = page.begin(); block.isValid(); block = block.next()) {
-        words.setPosition(block.position());
-        const QTextTable *table = words.currentTable();
-        const bool hasBackground = block.blockFormat().hasProperty(QTextFormat::BackgroundBrush) ||
-                                   (table && (table->cellAt(words).format().hasProperty(QTextFormat::BackgroundBrush) ||
-                                              table->format().hasProperty(QTextFormat::BackgroundBrush)));
+        const QBrush ground = behind(block);
         for (auto i = block.begin(); !i.atEnd(); ++i) {
             QTextCharFormat format = i.fragment().charFormat();
-            constexpr int light = 180;
-            if (!hasBackground && !format.hasProperty(QTextFormat::BackgroundBrush) &&
-                qGray(format.foreground().color().rgb()) > light)
+            const QBrush own = format.background();
+            if (isLight(format.foreground()) && isLight(own.style() == Qt::NoBrush ? ground : own))
                 format.clearForeground();
             if (format.hasProperty(QTextFormat::FontPointSize) || format.hasProperty(QTextFormat::FontPixelSize))
                 format.clearProperty(QTextFormat::FontSizeAdjustment);
@@ -73,6 +85,10 @@ static void adaptWords(RichText &page) {
             words.setPosition(i.fragment().position() + i.fragment().length(), QTextCursor::KeepAnchor);
             changed << std::pair(words, format);
         }
+        QTextCharFormat sign = block.charFormat();  // of an item, whose words take its color when it is stored
+        if (!isLight(sign.foreground()) || !isLight(ground)) continue;
+        sign.clearForeground();
+        QTextCursor(block).setBlockCharFormat(sign);
     }
     for (auto &[place, format] : changed) place.setCharFormat(format);
 }

@@ -1,6 +1,7 @@
 #include <QClipboard>
 #include <QMimeData>
 #include <QTextBlock>
+#include <QTextList>
 
 #include "core/formats.h"
 #include "core/kinds.h"
@@ -352,9 +353,48 @@ private slots:
         QCOMPARE(editor().toHtml().count("color:#ff0000"), 1);
         editor().undo();
 
+        page = new QMimeData;  // whose ground lies behind all of it, and some more of it behind a word
+        page->setHtml(
+            "<div style='background-color:#0d1117'><h2 style='color:#fff'>Title</h2><p style='color:#eee'>Text "
+            "<code style='background-color:rgba(110,118,129,0.4)'>code</code></p><ul "
+            "style='color:#eee'><li>item</li></ul></div>");
+        QApplication::clipboard()->setMimeData(page);
+        gui().actionEditPasteText->trigger();
+        QVERIFY(editor().toPlainText().contains("Title\nText code"));
+        QVERIFY(!editor().toHtml().contains(QRegularExpression("[^-]color:#(fff|eee)")));
+        editor().undo();
+
         QApplication::clipboard()->setText("<b>as it is</b>");
         gui().actionEditPasteText->trigger();
         QCOMPARE(editor().toPlainText(), "Before <b>as it is</b>");
+    }
+
+    void whatIsPastedOnAnEmptyLineKeepsItsFirstLook() {
+        newDocument("");
+        const auto beginWith = [&](const char *html) {
+            editor().setHtml("<p>Before</p><ul><li>item</li></ul>");
+            editor().moveCursor(QTextCursor::End);
+            QTest::keyClick(&editor(), Qt::Key_Return);
+            auto *page = new QMimeData;
+            page->setHtml(html);
+            QApplication::clipboard()->setMimeData(page);
+        };
+        const auto line = [&](int number) { return editor().document()->findBlockByNumber(number); };
+
+        beginWith("<h2>Title</h2><p>Text</p>");
+        gui().actionEditPasteText->trigger();
+        QCOMPARE(line(2).blockFormat().headingLevel(), 2);
+        QVERIFY(line(1).textList() && !line(2).textList() && !line(3).textList());
+        editor().undo();
+        QCOMPARE(editor().toPlainText(), "Before\nitem\n");
+        QVERIFY(line(2).textList());
+
+        beginWith("<ol><li>one</li><li>two</li></ol>");
+        QTest::keyClick(&editor(), Qt::Key_Return);  // the list ends
+        QVERIFY(!line(2).textList());
+        gui().actionEditPasteText->trigger();
+        QVERIFY(line(2).textList() && line(2).textList() == line(3).textList());
+        QCOMPARE(line(2).textList()->itemText(line(3)), "2.");
     }
 
     void theScratchPadHasItsOwnClipboardCommands() {
