@@ -85,6 +85,37 @@ void fitTables(QTextDocument &pages) {
     for (double factor = 1.1; isTooWide() && factor < smallest; factor *= 1.1) pages.setPageSize(paper * factor);
 }
 
+// A stored heading is known by its letters alone.
+bool isHeading(const QTextBlock &block) {
+    if (!block.isValid() || block.textList() || QTextCursor(block).currentTable() || block.begin().atEnd())
+        return false;
+    const QTextCharFormat letters = block.begin().fragment().charFormat();
+    const double usual = block.document()->defaultFont().pointSizeF();
+    return letters.fontWeight() > QFont::Normal &&
+           (letters.fontPointSize() > usual || letters.intProperty(QTextFormat::FontSizeAdjustment) > 0);
+}
+
+// A heading at the foot of a page goes to the next one, where its text begins.
+void keepHeadings(QTextDocument &pages) {
+    const auto pageOf = [&](const QTextBlock &block) {
+        const double top = pages.documentLayout()->blockBoundingRect(block).top();  // this also lays out its lines
+        const double line = block.layout()->lineCount() ? block.layout()->lineAt(0).y() : 0;
+        return int((top + line) / pages.pageSize().height());
+    };
+    for (QTextBlock block = pages.begin(); block.isValid(); block = block.next()) {
+        if (!isHeading(block)) continue;
+        const QTextBlock heading = block;
+        while (isHeading(block.next())) block = block.next();
+        const QTextBlock text = block.next();
+        if (!text.isValid() || pageOf(heading) == pageOf(text)) continue;
+        const QTextBlockFormat before = heading.blockFormat();
+        QTextBlockFormat format = before;
+        format.setPageBreakPolicy(QTextFormat::PageBreak_AlwaysBefore);
+        QTextCursor(heading).setBlockFormat(format);
+        if (pageOf(heading) != pageOf(text)) QTextCursor(heading).setBlockFormat(before);  // a picture fills that page
+    }
+}
+
 // The text as it is stored, which tells whether it is encrypted, and with which password
 QByteArray storedText(KavettaM &w, int DBID) {
     const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
@@ -156,6 +187,7 @@ QByteArray PDF::Render(const QTextEdit &editor, QPageSize::PageSizeId size, cons
     pages->documentLayout()->setPaintDevice(editor.viewport());
     pages->setPageSize(printer.pageLayout().paintRect(QPageLayout::Point).size() * editor.logicalDpiX() / 72);
     fitTables(*pages);
+    keepHeadings(*pages);
     pages->print(&printer);
     return file.data();
 }

@@ -20,6 +20,7 @@ class PicturePages : public QObject, protected Program {
 private slots:
     void showInTextsForGood();
     void aPageEndsInNoPicture();
+    void noPageEndsInAHeading();
     void comeBesideTheWords();
     void standBelowWordsThatLeaveNoRoom();
     void fitThePage_data();
@@ -76,6 +77,22 @@ void PicturePages::aPageEndsInNoPicture() {
     list.start("pdfimages", {"-list", file.fileName()});
     QVERIFY(list.waitForFinished());
     QCOMPARE(list.readAllStandardOutput().count("image"), 1);  // on one page
+}
+
+void PicturePages::noPageEndsInAHeading() {
+    QTextEdit editor;
+    prepareEditor(&editor);
+    QString text;
+    for (int i = 0; i < 60; ++i) text += "<h2>Chapter</h2><h3>Part</h3>" + QString("<p>Words</p>").repeated(i % 7 + 1);
+    editor.setHtml(text);
+    QTemporaryFile file;
+    QVERIFY(file.open() && file.write(PDF::Render(editor, QPageSize::A4, {})) && file.flush());
+    QProcess words;
+    words.start("pdftotext", {file.fileName(), "-"});
+    QVERIFY(words.waitForFinished());
+    const QStringList pages = QString(words.readAllStandardOutput()).split('\f', Qt::SkipEmptyParts);
+    QVERIFY(pages.size() > 5);
+    for (const QString &page : pages) QVERIFY2(page.trimmed().endsWith("Words"), qPrintable(page));
 }
 
 void PicturePages::showInTextsForGood() {
