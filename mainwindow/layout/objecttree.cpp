@@ -199,15 +199,17 @@ void ObjectTree::dropEvent(QDropEvent *event) {
 }
 
 TreeItem::TreeItem(ObjectTree &tree, int DBID, const QVariant &EntryType, const QString &DisplayName)
-    : tree(tree), DBID(DBID), place(tree.made.size()), EntryType(EntryType) {
+    : tree(tree), DBID(DBID), place(tree.made.size()), EntryType(EntryType), name(DisplayName) {
     tree.made << this;
     tree.byId.insert(DBID, this);
-    setText(0, DisplayName);
 }
 
 bool TreeItem::operator<(const QTreeWidgetItem &other) const { return goesBefore(text(0), other.text(0)); }
 
+static bool isName(int role) { return role == Qt::DisplayRole || role == Qt::EditRole; }
+
 QVariant TreeItem::data(int column, int role) const {
+    if (column == 0 && isName(role)) return name;
     if (column == 0 && role == IdRole) return DBID;
     if (column == 0 && role == TypeRole) return EntryType;
     if (column == 0 && role == Qt::DecorationRole) return icon.isNull() ? QVariant() : QVariant(icon);
@@ -221,6 +223,8 @@ void TreeItem::setData(int column, int role, const QVariant &value) {
         tree.byId.insert(DBID, this);
     } else if (column == 0 && role == TypeRole) {
         EntryType = value;
+    } else if (column == 0 && isName(role)) {
+        name = value.toString();
     } else if (column == 0 && role == Qt::DecorationRole) {
         icon = value.value<QIcon>();
     } else {

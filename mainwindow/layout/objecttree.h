@@ -87,7 +87,8 @@ private:
     ObjectTree &tree;
     int DBID;
     const int place;  // in the order of making
-    // Beside the name, which Qt keeps: there are a million items, and its own lists take much longer to fill.
+    // There can be a million items, and Qt's own lists take much longer to fill.
     QVariant EntryType;
+    QString name;
     QIcon icon;
 };
