@@ -1,4 +1,5 @@
 #include <QMessageBox>
+#include <QRegularExpression>
 #include <QTextBlock>
 #include <QWebEngineView>
 
@@ -9,8 +10,15 @@
 
 static const char *const found = "found";  // the place that the last search has marked
 
+// The words with any capitals. The Turkish ones of i are İ and I, which for Qt are other letters.
+static QRegularExpression anyCapitals(QString text) {
+    for (const ushort letter : {0x49, 0x130, 0x131}) text.replace(QChar(letter), 'i');
+    return QRegularExpression(QRegularExpression::escape(text).replace('i', "[i\u0131\u0130]"),
+                              QRegularExpression::CaseInsensitiveOption);
+}
+
 static bool findIn(QTextEdit *editor, const QString &text, QTextDocument::FindFlags direction = {}) {
-    if (!editor->find(text, direction)) return false;
+    if (text.isEmpty() || !editor->find(anyCapitals(text), direction)) return false;
     const QTextCursor place = editor->textCursor();
     editor->setProperty(found, QPoint(place.anchor(), place.position()));
     return true;
@@ -72,8 +80,9 @@ static QString withPlainBlanks(QString text) { return text.replace(QChar::Nbsp, 
 void KavettaM::on_btnReplace_clicked(bool) {
     QTextEdit *editor = Edit::editorAbove(*this);
     const QString text = withPlainBlanks(KVGui.txtReplaceSearchFor->text());
-    if (editor && !text.isEmpty() &&
-        withPlainBlanks(editor->textCursor().selectedText()).compare(text, Qt::CaseInsensitive) == 0)
+    if (!editor || text.isEmpty()) return;
+    const QString chosen = withPlainBlanks(editor->textCursor().selectedText());
+    if (!chosen.isEmpty() && anyCapitals(text).match(chosen).captured() == chosen)
         editor->insertPlainText(KVGui.txtReplaceWith->text());
 }
 

@@ -254,6 +254,19 @@ private slots:
         QVERIFY(answers.said.last().contains("reached begin"));
     }
 
+    void findsTurkishCapitals() {
+        newDocument("\u0130zmir (i\u015f\u0131k)");
+        for (const auto &[words, end] : {std::pair("izmir (", 7), std::pair("I\u015eIK)", 12)}) {
+            editor().moveCursor(QTextCursor::Start);
+            gui().txtReplaceSearchFor->setText(words);
+            gui().btnReplaceFindNext->click();
+            QCOMPARE(editor().textCursor().selectionEnd(), end);
+        }
+        gui().txtReplaceWith->setText("sun)");
+        gui().btnReplace->click();
+        QCOMPARE(editor().toPlainText(), "\u0130zmir (sun)");
+    }
+
     void dictionariesFromOthers_data() {
         QTest::addColumn<QString>("name");
         QTest::addColumn<QString>("make");  // the archive x.tar, in a folder that holds en_US.dic and en_US.aff
