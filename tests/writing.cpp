@@ -77,7 +77,7 @@ private slots:
         row("xbtnItalic", "Heading", "first", "font-style:italic");
         row("btnUnderline", "Heading", "first", "text-decoration: underline");
         row("btnSubScript", "Heading", "first", "vertical-align:sub");
-        row("btnForeColor", "Heading", "first", "color:#ffffff", {"ok"});
+        row("btnForeColor", "Heading", "first", "color:#ff0000;\">Heading", {"ok"});  // as "first" is
         row("btnADMF", "Heading", "first", "DejaVu Sans Mono");
         row("cbxFontSelect DejaVu Serif", "Heading", "first", "DejaVu Serif");
         row("cbxFontSizeSelect 20", "Heading", "first", "font-size:20pt");
