@@ -196,7 +196,10 @@ void KavettaM::SendMailStatus() {
     if (status == stoppedWhileSending) setMayHaveArrived(db, RepositionID, true);
     if (failed) return;
     RepositionSentEmail(RepositionID);
-    if (openObject(KVGui.stabEmailSend) == RepositionID) KVGui.btnSendEmail->setText("Resend");
+    if (openObject(KVGui.stabEmailSend) == RepositionID) {
+        KVGui.btnSendEmail->setText("Resend");
+        if (KVGui.btnSendEmail->hasFocus()) KVGui.btnCreateNewEmail->setFocus();  // the next Return means no second one
+    }
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(*this, RepositionID))
         item->setIcon(0, KVTree::icon("_emailsent.png"));
     QStringList refused;
