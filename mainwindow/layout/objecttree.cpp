@@ -52,7 +52,7 @@ QList<QTreeWidgetItem *> KVTree::itemsFor(const QVector<TreeRow> &rows,
     for (const TreeRow &row : rows) {
         auto icon = icons.constFind(row.icon.constData());
         if (icon == icons.cend()) icon = icons.insert(row.icon.constData(), readIcon(row.icon));
-        QTreeWidgetItem *item = make(icon->isNull() ? TreeRow{row.id, row.type, row.level, row.name, {}} : row);
+        QTreeWidgetItem *item = icon->isNull() ? make({row.id, row.type, row.level, row.name, {}}) : make(row);
         if (!icon->isNull()) item->setIcon(0, *icon);
         above.resize(row.level);
         above.isEmpty() ? void(top << item) : above.last()->addChild(item);
