@@ -107,11 +107,13 @@ QVector<TreeRow> readTree(Database &db) {
             [&](const QSqlQuery &row) {
                 // Nobody hangs deeper than one level below the item before.
                 const int deepest = rows.isEmpty() ? 0 : rows.last().level + 1;
+                QByteArray icon = row.value(4).toByteArray();
+                icon = !rows.isEmpty() && rows.last().icon == icon ? rows.last().icon : *icons.insert(icon);
                 rows << TreeRow{row.value(0).toInt(),
                                 row.value(1),
                                 qBound(0, row.value(2).toInt(), deepest),
                                 cutName(row.value(3).toString()),
-                                *icons.insert(row.value(4).toByteArray()),
+                                icon,
                                 row.value(5).toLongLong()};
                 // Where a level was impossible, the next save writes the whole tree.
                 if (rows.last().level != row.value(2).toInt()) rows.last().place = 0;

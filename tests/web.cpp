@@ -282,8 +282,8 @@ void Web::boxesWithoutEndAreSilenced() {
     });
     load("alarm.html");
     QTRY_COMPARE_WITH_TIMEOUT(count, 2, 15000);
-    QTest::qWait(1000);
-    load("calm.html");  // of the same site, so it is the same process that has to answer
+    QTest::qWait(3000);  // one that asks without end is ended meanwhile
+    load("calm.html");   // of the same site, so it is the same process that has to answer
     QTRY_COMPARE_WITH_TIMEOUT(gui().wkit1->title(), QString("Calm"), 15000);
     QCOMPARE(count, 2);
 }

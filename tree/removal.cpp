@@ -1,6 +1,7 @@
 #include "tree/removal.h"
 
 #include <QLineEdit>
+#include <QStatusBar>
 #include <QTextEdit>
 
 #include "core/belongings.h"
@@ -147,6 +148,7 @@ void KVObject::DeleteObj(KavettaM &w) {
     const BusyCursor busy;
     closePages(w, going);
     Remove(w, branch);
+    w.statusBar()->clearMessage();  // it may tell that this was saved
     tree.goTo(KVTree::TreeViewNodeSearchByID(w, next));
 }
 

@@ -140,6 +140,7 @@ static void showRows(KavettaM &w, const Rows &rows) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
     tree.clear();
     tree.setColumnCount(1);
+    tree.expect(rows.size());
     const auto top = KVTree::itemsFor(rows, [&](const TreeRow &row) { return newItem(tree, row); });
     tree.addTopLevelItems(top);  // with all that hangs below them at once, which is much faster
 }

@@ -37,7 +37,8 @@ public:
     explicit ObjectTree(QWidget *parent = nullptr);
     ~ObjectTree() override;
 
-    bool isChanged = false;  // since whoever reads or saves it has set this back
+    void expect(int items) { byId.reserve(items); }  // which makes room for them at once
+    bool isChanged = false;                          // since whoever reads or saves it has set this back
 
     QTreeWidgetItem *find(int DBID) const;     // the one made first; nullptr when there is none
     QVector<QTreeWidgetItem *> items() const;  // all, in the order in which they were made
