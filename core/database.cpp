@@ -66,6 +66,8 @@ Database::Database(const QString &file, Mode mode) : file(file) {
         throw Failure(unusable("there is no such file"));
     if (const QString journal = QFileInfo(file).canonicalFilePath() + "-journal"; isTrap(journal))
         throw Failure(unusable("\"" + journal + "\" beside it would delete another file of yours"));
+    // Threads that read side by side would wait for each other to count the memory in use, which nobody asks for.
+    [[maybe_unused]] static const int uncounted = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
     static std::atomic<int> count = 0;
     connection = "kavetta" + QString::number(++count);
     db = QSqlDatabase::addDatabase("QSQLITE", connection);
@@ -81,6 +83,8 @@ Database::Database(const QString &file, Mode mode) : file(file) {
     try {
         // Kavetta's tables have no such rules, and those of a stranger's may take for ever.
         command("pragma ignore_check_constraints = on");
+        command("pragma trusted_schema = off");  // this and the next one are what SQLite advises for them
+        command("pragma cell_size_check = on");
         if (file == kept.file) number();
     } catch (const Failure &) {  // nobody else would close the connection
         close();
@@ -230,8 +234,6 @@ void Database::commit() {
 void Database::rollback() noexcept { QSqlQuery(db).exec("rollback"); }
 
 void Database::distrust(const QString &schema) {
-    command("pragma trusted_schema = off");  // this and the next one are what SQLite advises
-    command("pragma cell_size_check = on");
     const QString sql =
         "select name from %1.sqlite_master as part where type in ('view', 'trigger') or type = 'table' and "
         "(rootpage = 0 or exists (select 1 from pragma_table_xinfo(part.name, :schema) where hidden <> 0)) or "

@@ -53,6 +53,8 @@ public:
     // every change raises by one, whichever program makes it, and which begins somewhere else in each session.
     static void keepTo(const QString &file);
     ~Database();
+    const QString file;
+    bool isChanging() const { return inTransaction; }  // then nobody else sees what this connection sees
     Database(const Database &) = delete;
     Database &operator=(const Database &) = delete;
 
@@ -120,7 +122,6 @@ private:
     qint64 number();  // throws when another file has taken the place of the kept one
     void close();
 
-    const QString file;
     QString connection;
     QSqlDatabase db;
     bool inTransaction = false;

@@ -6,6 +6,8 @@
 #include <QSet>
 #include <QSqlQuery>
 #include <algorithm>
+#include <atomic>
+#include <future>
 #include <limits>
 #include <numeric>
 
@@ -86,6 +88,22 @@ bool findPlaces(QVector<TreeRow> &rows) {
     return true;
 }
 
+QVector<TreeRow> readRows(Database &db, qint64 from, qint64 to) {
+    QVector<TreeRow> rows;
+    QSet<QByteArray> icons;  // thousands of items share the bytes of a few
+    db.each(
+        "select tiID, tiType, tiLevel, tiDisplayName, tiIconData, rowid from TreeItems "
+        "where rowid between :from and :to order by rowid",
+        {{"from", from}, {"to", to}}, [&](const QSqlQuery &row) {
+            QByteArray icon = row.value(4).toByteArray();
+            icon = !rows.isEmpty() && rows.last().icon == icon ? rows.last().icon : *icons.insert(icon);
+            rows << TreeRow{
+                row.value(0).toInt(),     row.value(1), row.value(2).toInt(), cutName(row.value(3).toString()), icon,
+                row.value(5).toLongLong()};
+        });
+    return rows;
+}
+
 }  // namespace
 
 QByteArray iconData(const QString &file) {
@@ -99,25 +117,58 @@ QByteArray iconData(const QString &file) {
     return data;
 }
 
-QVector<TreeRow> readTree(Database &db) {
+QVector<TreeRow> readTree(Database &db, const std::function<void(const TreeRow &)> &use) {
     QVector<TreeRow> rows;
-    rows.reserve(db.value("select count(*) from TreeItems").toInt());
-    QSet<QByteArray> icons;  // thousands of items share the bytes of a few
-    db.each("select tiID, tiType, tiLevel, tiDisplayName, tiIconData, rowid from TreeItems order by rowid", {},
-            [&](const QSqlQuery &row) {
-                // Nobody hangs deeper than one level below the item before.
-                const int deepest = rows.isEmpty() ? 0 : rows.last().level + 1;
-                QByteArray icon = row.value(4).toByteArray();
-                icon = !rows.isEmpty() && rows.last().icon == icon ? rows.last().icon : *icons.insert(icon);
-                rows << TreeRow{row.value(0).toInt(),
-                                row.value(1),
-                                qBound(0, row.value(2).toInt(), deepest),
-                                cutName(row.value(3).toString()),
-                                icon,
-                                row.value(5).toLongLong()};
-                // Where a level was impossible, the next save writes the whole tree.
-                if (rows.last().level != row.value(2).toInt()) rows.last().place = 0;
-            });
+    int deepest = 0;  // Nobody hangs deeper than one level below the item before.
+    const auto take = [&](QVector<TreeRow> part) {
+        for (TreeRow &row : part) {
+            const int level = qBound(0, row.level, deepest);
+            if (level != row.level) row.place = 0;  // so the next save writes the whole tree
+            row.level = level;
+            deepest = level + 1;
+            if (use) use(row);
+            rows << std::move(row);
+        }
+    };
+    const QString size =  // each found at once, where one question for all three reads the whole table
+        "select (select count(*) from TreeItems), (select min(rowid) from TreeItems), "
+        "(select max(rowid) from TreeItems)";
+    db.each(size, {}, [&](const QSqlQuery &size) {
+        const qint64 first = size.value(1).toLongLong(), last = size.value(2).toLongLong();
+        rows.reserve(size.value(0).toInt());
+        if (rows.capacity() < 50000 || db.isChanging()) return take(readRows(db, first, last));
+
+        // Of a huge tree the parts are read side by side. Nobody writes meanwhile, as this question is still open.
+        constexpr int count = 50;
+        const qint64 step = last / count - first / count;
+        const auto read = [&](Database &db, int part) {
+            const qint64 from = first + part * step;
+            return readRows(db, from, part + 1 < count ? from + step - 1 : last);
+        };
+        std::vector<std::promise<QVector<TreeRow>>> parts(count);
+        std::atomic<int> next = 0;
+        const auto readOthers = [&] {
+            std::unique_ptr<Database> own;
+            for (int part; (part = next++) < count;) try {
+                    if (!own) own = std::make_unique<Database>(db.file, Database::ReadOnly);
+                    parts[part].set_value(read(*own, part));
+                } catch (...) {
+                    parts[part].set_exception(std::current_exception());
+                }
+        };
+        std::vector<std::future<void>> readers;
+        for (int i = 0; i < 4; ++i) readers.push_back(std::async(std::launch::async, readOthers));
+        for (int part = 0; part < count; ++part) {
+            const auto wait = [&] {
+                try {
+                    return parts[part].get_future().get();
+                } catch (const Database::Locked &) {  // somebody waits to write, and lets nobody else begin
+                    return read(db, part);
+                }
+            };
+            take(wait());
+        }
+    });
     return rows;
 }
 

@@ -249,6 +249,17 @@ static void sendPhotos(const QString &file) {
     });
 }
 
+// A million pages in 10,000 folders
+static void grow(const QString &file, const QByteArray &icon) {
+    createEmptyDatabase(file);
+    Database(file).run(
+        "with recursive numbers(i) as (select 0 union all select i + 1 from numbers where i < 999999) "
+        "insert into TreeItems (rowid, tiID, tiType, tiBelongsToID, tiLevel, tiParentLevel, tiDisplayName, "
+        "tiParentName, tiIconData) select (1000 + i) << 32, 1000 + i, 3, 0, iif(i % 100, 2, 1), iif(i % 100, 1, 0), "
+        "'A document of the year, number ' || i, 'A folder', :icon from numbers",
+        {{"icon", icon}});
+}
+
 static double megabytes() {  // of memory in use
     QFile file("/proc/self/statm");
     file.open(QFile::ReadOnly);
@@ -273,6 +284,23 @@ int main(int argc, char **argv) {
     const QString empty = folder.filePath("empty.db"), big = folder.filePath("big.db"),
                   dump = folder.filePath("dump.sql");
     createEmptyDatabase(empty);
+
+    // First, as the program opens a database when it starts
+    const QString huge = folder.filePath("huge.db");
+    show(empty);
+    grow(huge, KVTree::TreeItemRecordFill(w.KVGui.tvKavetta->topLevelItem(0), 0).icon);
+    printf("A million objects\n");
+    w.DBName = huge;
+    print("  opened", milliseconds([&] {
+              DB::ReadInTreeWidget(w);
+              KVTree::CheckTreeviewLog(w);
+              QApplication::processEvents();
+          }));
+    print("  quit without a change", milliseconds([&] {
+              KVTree::SaveTreeWidget(w);
+              w.KVGui.tvKavetta->clear();
+          }));
+
     createEmptyDatabase(big);
     fill(big);
 
@@ -294,32 +322,6 @@ int main(int argc, char **argv) {
               TIM::RefreshEditorView(w);
               QApplication::processEvents();
           }));
-
-    {
-        QVector<TreeRow> rows;
-        Database db(empty);
-        for (const TreeRow &root : readTree(db)) rows << root;
-        const TreeRow page = KVTree::TreeItemRecordFill(w.KVGui.tvKavetta->topLevelItem(0), 0);
-        for (int i = 0; i < 1000000; ++i)
-            rows << TreeRow{1000 + i, 3, i % 100 ? 2 : 1, "A document of the year, number " + QString::number(i),
-                            page.icon};
-        const QString huge = folder.filePath("huge.db");
-        createEmptyDatabase(huge);
-        Database to(huge);
-        writeTree(to, rows);
-        rows.clear();
-        printf("A million objects\n");
-        w.DBName = huge;
-        print("  opened", milliseconds([&] {
-                  DB::ReadInTreeWidget(w);
-                  KVTree::CheckTreeviewLog(w);
-                  QApplication::processEvents();
-              }));
-        print("  quit without a change", milliseconds([&] {
-                  KVTree::SaveTreeWidget(w);
-                  w.KVGui.tvKavetta->clear();
-              }));
-    }
 
     printf("A folder with 10,000 files\n");
     const QVector<Object> files = addFolder(big);

@@ -124,6 +124,24 @@ private slots:
         QCOMPARE(readTree(file).size(), rows.size());
     }
 
+    void aHugeTreeIsReadInItsOrder() {
+        QVector<TreeRow> rows, used;
+        for (int i = 0; i < 60000; ++i) rows << TreeRow{1000 + i, 3, i % 7 % 3, QString::number(i), "icon"};
+        Database file(w().DBName);
+        rows = writeTree(file, rows);
+        file.run("update TreeItems set tiLevel = 9 where tiID = 31000");  // below nothing
+        rows[30000].level = rows[29999].level + 1;
+        rows[30000].place = 0;
+        const QVector<TreeRow> read = readTree(file, [&](const TreeRow &row) { used << row; });
+        for (const auto &found : {read, used}) {
+            QCOMPARE(found.size(), rows.size());
+            for (int i = 0; i < rows.size(); ++i)
+                QVERIFY2(found[i].id == rows[i].id && found[i].level == rows[i].level &&
+                             found[i].name == rows[i].name && found[i].place == rows[i].place,
+                         qPrintable(QString("item %1").arg(i)));
+        }
+    }
+
     void whatChangesIsSavedSoon() {
         QTreeWidgetItem *item = add(Root::Documents, 1001, "Draft");
         KVTree::SaveTreeWidget(w());

@@ -35,7 +35,7 @@ void repairRoots(KavettaM &w) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
     for (const auto &root : roots) {
         if (KVTree::TreeViewNodeSearchByID(w, root.id)) continue;
-        auto *item = new TreeItem(tree, root.id, root.type, root.name);
+        auto *item = new TreeItem(*tree.index, root.id, root.type, root.name);
         item->setFlags(Qt::ItemIsSelectable | Qt::ItemIsEnabled);
         item->setIcon(0, KVTree::icon(root.icon));
         tree.addTopLevelItem(item);

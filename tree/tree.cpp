@@ -23,8 +23,8 @@
 static const Qt::ItemFlags rootFlags = Qt::ItemIsSelectable | Qt::ItemIsDropEnabled | Qt::ItemIsEnabled;
 static const Qt::ItemFlags objectFlags = rootFlags | Qt::ItemIsDragEnabled;
 
-static QTreeWidgetItem *newItem(ObjectTree &tree, const TreeRow &row) {
-    auto *item = new TreeItem(tree, row.id, row.type, row.name);
+static QTreeWidgetItem *newItem(ItemIndex &index, const TreeRow &row) {
+    auto *item = new TreeItem(index, row.id, row.type, row.name);
     item->setFlags(row.id <= Root::New ? rootFlags : objectFlags);
     if (row.icon.isEmpty()) item->setIcon(0, KVTree::icon(iconOf(itemType(item), row.name)));
     return item;
@@ -38,7 +38,7 @@ QTreeWidgetItem *AddItemToTree(KavettaM &w, QTreeWidgetItem *tvParentNode, int D
     if (!tvParentNode) tvParentNode = KVTree::TreeViewNodeSearchByID(w, Root::New);
     if (!tvParentNode) tvParentNode = tree.invisibleRootItem();
     if (w.RecvMailStatTimer.isActive()) w.AddToTreeDelayed << Object{DBID, itemId(tvParentNode), EntryType, name};
-    QTreeWidgetItem *item = newItem(tree, {DBID, EntryType, 0, name, {}});
+    QTreeWidgetItem *item = newItem(*tree.index, {DBID, EntryType, 0, name, {}});
     tvParentNode->addChild(item);
     return item;
 }
@@ -57,7 +57,8 @@ void showMade(KavettaM &w, const Object &object, const QString &IconFile) {
 
 void showNew(KavettaM &w, const QVector<TreeRow> &rows) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
-    const auto top = KVTree::itemsFor(rows, [&](const TreeRow &row) { return newItem(*w.KVGui.tvKavetta, row); });
+    KVTree::ItemsFor items([&](const TreeRow &row) { return newItem(*tree.index, row); });
+    const auto top = (items << rows).take();
     QTreeWidgetItem *parent = KVTree::TreeViewNodeSearchByID(w, Root::New);
     (parent ? parent : tree.invisibleRootItem())->addChildren(top);
     if (!top.isEmpty()) tree.goTo(top.first());
@@ -136,15 +137,6 @@ int AddFileToTree(KavettaM &w, int parent, const QString &name, const QByteArray
 
 using Rows = QVector<TreeRow>;
 
-static void showRows(KavettaM &w, const Rows &rows) {
-    ObjectTree &tree = *w.KVGui.tvKavetta;
-    tree.clear();
-    tree.setColumnCount(1);
-    tree.expect(rows.size());
-    const auto top = KVTree::itemsFor(rows, [&](const TreeRow &row) { return newItem(tree, row); });
-    tree.addTopLevelItems(top);  // with all that hangs below them at once, which is much faster
-}
-
 static bool maySave(const KavettaM &w) { return !w.RecvMailStatTimer.isActive() && w.TreeReadFrom == w.DBName; }
 
 // Gives the rows as they are stored now.
@@ -217,9 +209,10 @@ void DB::ReadInTreeWidget(KavettaM &w) {
     if (w.RecvMailStatTimer.isActive()) return;
     TreeSaver::of(w).finish();
     Database db(w.DBName);
-    const Rows rows = readTree(db);
-    showRows(w, rows);
-    w.StoredTree = rows;
+    auto index = std::make_unique<ItemIndex>();
+    KVTree::ItemsFor items([&](const TreeRow &row) { return newItem(*index, row); });
+    w.StoredTree = readTree(db, [&](const TreeRow &row) { items << row; });
+    w.KVGui.tvKavetta->replaceItems(items.take(), std::move(index));
     w.TreeReadFrom = w.DBName;
     w.KVGui.tvKavetta->isChanged = false;
 }
@@ -311,7 +304,7 @@ void KVTree::ReloadAfterMailRun(KavettaM &w) {
         }
         above << row.id;
     }
-    const auto items = itemsFor(received, [&](const TreeRow &row) { return newItem(tree, row); });
+    const auto items = (ItemsFor([&](const TreeRow &row) { return newItem(*tree.index, row); }) << received).take();
     for (int i = 0; i < items.size(); ++i) {
         QTreeWidgetItem *parent = tree.find(parents[i]);
         if (!parent) parent = tree.find(itemType(items[i]) == Entry::Email ? Root::Contacts : Root::New);

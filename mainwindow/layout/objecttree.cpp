@@ -44,21 +44,21 @@ static QIcon readIcon(const QByteArray &stored) {
     return picture.isNull() ? QIcon() : QIcon(QPixmap::fromImage(picture));
 }
 
-QList<QTreeWidgetItem *> KVTree::itemsFor(const QVector<TreeRow> &rows,
-                                          const std::function<QTreeWidgetItem *(const TreeRow &)> &make) {
-    QHash<const char *, QIcon> icons;  // items with the same one share its bytes
-    QList<QTreeWidgetItem *> top;
-    QVector<QTreeWidgetItem *> above;
-    for (const TreeRow &row : rows) {
-        auto icon = icons.constFind(row.icon.constData());
-        if (icon == icons.cend()) icon = icons.insert(row.icon.constData(), readIcon(row.icon));
-        QTreeWidgetItem *item = icon->isNull() ? make({row.id, row.type, row.level, row.name, {}}) : make(row);
-        if (!icon->isNull()) item->setIcon(0, *icon);
-        above.resize(row.level);
-        above.isEmpty() ? void(top << item) : above.last()->addChild(item);
-        above << item;
-    }
-    return top;
+KVTree::ItemsFor &KVTree::ItemsFor::operator<<(const TreeRow &row) {
+    auto known = icons.constFind(row.icon.constData());
+    if (known == icons.cend()) known = icons.insert(row.icon.constData(), {row.icon, readIcon(row.icon)});
+    const QIcon &icon = known->second;
+    QTreeWidgetItem *item = icon.isNull() ? make({row.id, row.type, row.level, row.name, {}}) : make(row);
+    if (!icon.isNull()) item->setIcon(0, icon);
+    above.resize(row.level);
+    above.isEmpty() ? void(top << item) : above.last()->addChild(item);
+    above << item;
+    return *this;
+}
+
+KVTree::ItemsFor &KVTree::ItemsFor::operator<<(const QVector<TreeRow> &rows) {
+    for (const TreeRow &row : rows) *this << row;
+    return *this;
 }
 
 // As PNG, encoded once for all items that share it; an empty text for none.
@@ -118,18 +118,24 @@ ObjectTree::~ObjectTree() {
     clear();  // while the index is still there
 }
 
+void ObjectTree::replaceItems(const QList<QTreeWidgetItem *> &top, std::unique_ptr<ItemIndex> ofThem) {
+    clear();
+    index = std::move(ofThem);
+    addTopLevelItems(top);  // with all that hangs below them at once, which is much faster
+}
+
 QTreeWidgetItem *ObjectTree::find(int DBID) const {
     if (DBID < 0) return nullptr;
     TreeItem *first = nullptr;
-    for (auto it = byId.constFind(DBID); it != byId.cend() && it.key() == DBID; ++it)
+    for (auto it = index->byId.constFind(DBID); it != index->byId.cend() && it.key() == DBID; ++it)
         if (!first || it.value()->place < first->place) first = it.value();
     return first;
 }
 
 QVector<QTreeWidgetItem *> ObjectTree::items() const {
     QVector<QTreeWidgetItem *> all;
-    all.reserve(byId.size());
-    for (TreeItem *item : made)
+    all.reserve(index->byId.size());
+    for (TreeItem *item : qAsConst(index->made))
         if (item) all << item;
     return all;
 }
@@ -198,10 +204,10 @@ void ObjectTree::dropEvent(QDropEvent *event) {
     if (QTreeWidgetItem *item = find(dragged)) goTo(item);  // in a closed folder it would be gone from sight
 }
 
-TreeItem::TreeItem(ObjectTree &tree, int DBID, const QVariant &EntryType, const QString &DisplayName)
-    : tree(tree), DBID(DBID), place(tree.made.size()), EntryType(EntryType), name(DisplayName) {
-    tree.made << this;
-    tree.byId.insert(DBID, this);
+TreeItem::TreeItem(ItemIndex &index, int DBID, const QVariant &EntryType, const QString &DisplayName)
+    : index(index), DBID(DBID), place(index.made.size()), EntryType(EntryType), name(DisplayName) {
+    index.made << this;
+    index.byId.insert(DBID, this);
 }
 
 bool TreeItem::operator<(const QTreeWidgetItem &other) const { return goesBefore(text(0), other.text(0)); }
@@ -218,9 +224,9 @@ QVariant TreeItem::data(int column, int role) const {
 
 void TreeItem::setData(int column, int role, const QVariant &value) {
     if (column == 0 && role == IdRole) {
-        tree.byId.remove(DBID, this);
+        index.byId.remove(DBID, this);
         DBID = value.toInt();
-        tree.byId.insert(DBID, this);
+        index.byId.insert(DBID, this);
     } else if (column == 0 && role == TypeRole) {
         EntryType = value;
     } else if (column == 0 && isName(role)) {
@@ -234,7 +240,7 @@ void TreeItem::setData(int column, int role, const QVariant &value) {
 }
 
 TreeItem::~TreeItem() {
-    tree.made[place] = nullptr;
-    tree.byId.remove(DBID, this);
-    if (tree.byId.isEmpty()) tree.made.clear();
+    index.made[place] = nullptr;
+    index.byId.remove(DBID, this);
+    if (index.byId.isEmpty()) index.made.clear();
 }

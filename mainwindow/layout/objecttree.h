@@ -2,6 +2,7 @@
 
 #include <QMultiHash>
 #include <QTreeWidget>
+#include <memory>
 
 #include "core/objects.h"
 #include "core/tree_rows.h"
@@ -22,11 +23,30 @@ QVector<Object> TraverseTreeItem(const QTreeWidgetItem *start);  // all below it
 // The rows of a tree as they are stored, also that of a package
 QVector<TreeRow> TravelDownRootTree(const QTreeWidget &tree);
 TreeRow TreeItemRecordFill(const QTreeWidgetItem *item, int level);
-// And back: those at the top, with all that hangs below them. `make` gives an item for each row, which gets its icon.
-QList<QTreeWidgetItem *> itemsFor(const QVector<TreeRow> &rows,
-                                  const std::function<QTreeWidgetItem *(const TreeRow &)> &make);
+
+// And back: `make` gives an item for each row, which gets its icon and its place.
+class ItemsFor {
+public:
+    explicit ItemsFor(std::function<QTreeWidgetItem *(const TreeRow &)> make) : make(std::move(make)) {}
+    ~ItemsFor() { qDeleteAll(top); }
+    ItemsFor &operator<<(const TreeRow &row);
+    ItemsFor &operator<<(const QVector<TreeRow> &rows);
+    QList<QTreeWidgetItem *> take() { return std::exchange(top, {}); }  // those at the top, with all that hangs below
+
+private:
+    const std::function<QTreeWidgetItem *(const TreeRow &)> make;
+    QHash<const char *, std::pair<QByteArray, QIcon>> icons;  // found by where their bytes lie, as most rows share them
+    QList<QTreeWidgetItem *> top;
+    QVector<QTreeWidgetItem *> above;
+};
 
 }  // namespace KVTree
+
+// Knows its items from their making to their deletion, whether they are shown yet or not.
+struct ItemIndex {
+    QMultiHash<int, TreeItem *> byId;
+    QVector<TreeItem *> made;  // nullptr where an item was deleted
+};
 
 // The tree of all objects. It finds its items by identifier at once, however many there are, and a drag never takes
 // one out of it: inside the tree items move, every other place only learns what was dropped.
@@ -37,9 +57,11 @@ public:
     explicit ObjectTree(QWidget *parent = nullptr);
     ~ObjectTree() override;
 
-    void expect(int items) { byId.reserve(items); }  // which makes room for them at once
-    bool isChanged = false;                          // since whoever reads or saves it has set this back
+    // Shows others in place of all that are there.
+    void replaceItems(const QList<QTreeWidgetItem *> &top, std::unique_ptr<ItemIndex> ofThem);
+    bool isChanged = false;  // since whoever reads or saves it has set this back
 
+    std::unique_ptr<ItemIndex> index = std::make_unique<ItemIndex>();
     QTreeWidgetItem *find(int DBID) const;     // the one made first; nullptr when there is none
     QVector<QTreeWidgetItem *> items() const;  // all, in the order in which they were made
 
@@ -68,16 +90,13 @@ protected:
     void dropEvent(QDropEvent *event) override;
 
 private:
-    friend class TreeItem;
-    QMultiHash<int, TreeItem *> byId;
-    QVector<TreeItem *> made;  // nullptr where an item was deleted
     int chosen = -1;
 };
 
-// An item of the object tree, which is known there from its making to its deletion.
+// An item of the object tree
 class TreeItem : public QTreeWidgetItem {
 public:
-    TreeItem(ObjectTree &tree, int DBID, const QVariant &EntryType, const QString &DisplayName);
+    TreeItem(ItemIndex &index, int DBID, const QVariant &EntryType, const QString &DisplayName);
     ~TreeItem() override;
     QVariant data(int column, int role) const override;
     void setData(int column, int role, const QVariant &value) override;  // the tree follows a new identifier
@@ -85,7 +104,7 @@ public:
 
 private:
     friend class ObjectTree;
-    ObjectTree &tree;
+    ItemIndex &index;
     int DBID;
     const int place;  // in the order of making
     // There can be a million items, and Qt's own lists take much longer to fill.

@@ -11,13 +11,14 @@ static const int ReceivedRole = 35;  // set for what came with the package
 
 void PackageTree::show(const QVector<TreeRow> &received) {
     clear();
-    addTopLevelItems(KVTree::itemsFor(received, [](const TreeRow &row) {
+    KVTree::ItemsFor items([](const TreeRow &row) {
         auto *item = new QTreeWidgetItem({row.name});
         item->setData(0, IdRole, row.id);
         item->setData(0, TypeRole, row.type);
         item->setData(0, ReceivedRole, true);
         return item;
-    }));
+    });
+    addTopLevelItems((items << received).take());
     expandAll();
 }
 
