@@ -7,6 +7,7 @@
 #include "core/database.h"
 #include "core/html.h"
 #include "core/kinds.h"
+#include "core/paths.h"
 #include "core/schema.h"
 #include "core/time_item.h"
 #include "encryption/encryption.h"
@@ -59,6 +60,7 @@ bool canBeEncrypted(int type) { return type != Entry::DatabaseFile && !kindOf(ty
 struct Part {
     const Kind *kind;
     int DBID;
+    QStringList columns = kind->encrypted;
 };
 QVector<Part> filesOf(Database &db, int DBID, int IDType) {
     QVector<Part> files;
@@ -69,6 +71,60 @@ QVector<Part> filesOf(Database &db, int DBID, int IDType) {
     if (&kindOf(IDType) != &kindOf(Entry::AnyFile)) add(kindOf(Entry::AnyFile));
     if (IDType == Entry::Email) add(kindOf(Entry::Track));  // which are sent like its files
     return files;
+}
+
+// What is as secret as the text of a page: the sound of a track, the files, and the PDFs that were made of it. Those
+// hang below it and belong to nobody.
+QVector<Part> besidesText(KavettaM &w, Database &db, const Page &page) {
+    const int DBID = openObject(page.widget);
+    Part own = {&kindOf(page.type), DBID};
+    own.columns.removeOne(own.kind->html);
+    QVector<Part> parts = QVector<Part>{own} + filesOf(db, DBID, page.type);
+    const QTreeWidgetItem *item = DBID > 0 ? w.KVGui.tvKavetta->find(DBID) : nullptr;
+    const QString isPDF = "select binOrgFileName from binObj where binID=:id and binFormatType like '%,pdf,%'";
+    for (int i = 0; item && i < item->childCount(); ++i)
+        if (const int id = itemId(item->child(i)); isTempDir(db.value(isPDF, {{"id", id}}).toString()))
+            parts << Part{&kindOf(Entry::AnyFile), id};
+    return parts;
+}
+
+// The text of a page is about to be stored readable again.
+void offerToDecrypt(KavettaM &w, const Page &page) {
+    const int DBID = openObject(page.widget);
+    if (!page.encrypt || DBID <= 0) return;
+    Database db(w.DBName);
+    const auto valueOf = [&](const Part &part, const QString &what) {
+        const QString sql = QString("select %1 from %2 where %3=:DBID").arg(what, part.kind->table, part.kind->key);
+        return db.value(sql, {{"DBID", part.DBID}});
+    };
+    const auto isClosed = [&](const Part &part, const QString &column) {
+        return Encrypt::isEncrypted(valueOf(part, "substr(" + column + ", 1, 11)").toByteArray());
+    };
+    if (const Part text = {&kindOf(page.type), DBID}; !isClosed(text, text.kind->html)) return;
+
+    QVector<Part> closed;
+    QStringList names;
+    for (Part part : besidesText(w, db, page)) {
+        const auto isOpen = [&](const QString &column) { return !isClosed(part, column); };
+        part.columns.erase(std::remove_if(part.columns.begin(), part.columns.end(), isOpen), part.columns.end());
+        if (part.columns.isEmpty()) continue;
+        closed << part;
+        names << valueOf(part, part.kind->names[0]).toString().toHtmlEscaped();
+    }
+    if (closed.isEmpty() || !ask(w, GetMsgHTML(4650) + firstLines(names))) return;
+
+    const BusyCursor busy;
+    for (const Part &part : qAsConst(closed))
+        for (const QString &column : part.columns) {
+            const QByteArray stored = valueOf(part, column).toByteArray();
+            QVariant plain;
+            if (column != part.kind->html) {
+                if (const auto data = Decrypt::DecryptData(w, stored)) plain = *data;
+            } else if (const auto html = Decrypt::DecryptText(w, part.DBID, stored)) {
+                plain = *html;
+            }
+            if (plain.isValid()) db.update(part.kind->table, {part.kind->key, part.DBID}, {{column, plain}});
+        }
 }
 
 // Where an encrypted value lies, and what the user calls its object
@@ -139,17 +195,13 @@ Encrypt::PageText Encrypt::textOf(KavettaM &w, const QWidget *widget) {
     const Page page = pageOf(w, widget);
     const QTextDocument &text = *page.editor->document();
     const QString html = htmlOf(text);
-    if (!isTicked(page)) return {html, wordsOf(text), html.size()};
-
+    if (!isTicked(page)) {
+        offerToDecrypt(w, page);
+        return {html, wordsOf(text), html.size()};
+    }
     Database db(w.DBName);
-    const int DBID = openObject(widget);
-    const QString password = passwordOf(w, db, DBID, page.type), secret = EncryptText(html, password);
-    const Kind &kind = kindOf(page.type);
-    QStringList besides = kind.encrypted;  // the sound of a track
-    besides.removeOne(kind.html);
-    encryptRow(db, kind, DBID, password, besides);
-    for (const Part &file : filesOf(db, DBID, page.type))
-        encryptRow(db, *file.kind, file.DBID, password, file.kind->encrypted);
+    const QString password = passwordOf(w, db, openObject(widget), page.type), secret = EncryptText(html, password);
+    for (const Part &part : besidesText(w, db, page)) encryptRow(db, *part.kind, part.DBID, password, part.columns);
     return {secret, secret, html.size()};
 }
 
@@ -161,8 +213,7 @@ void Encrypt::watchNewFiles(KavettaM &w) {
             const int owner = openObject(page.widget);
             for (const Part &file : filesOf(db, owner, page.type))
                 if (file.DBID == object.id)
-                    encryptRow(db, *file.kind, file.DBID, passwordOf(*window, db, owner, page.type),
-                               file.kind->encrypted);
+                    encryptRow(db, *file.kind, file.DBID, passwordOf(*window, db, owner, page.type), file.columns);
         }
     };
 }
@@ -173,7 +224,7 @@ bool Encrypt::EncryptTreeItem(KavettaM &w, int DBID, int IDType, const QString &
     bool all = true;
     for (const Part &part : QVector<Part>{{&kindOf(IDType), DBID}} + filesOf(db, DBID, IDType)) {
         try {
-            encryptRow(db, *part.kind, part.DBID, password, part.kind->encrypted);
+            encryptRow(db, *part.kind, part.DBID, password, part.columns);
         } catch (const Failure &) {  // the row is as it was; the next ones may be luckier
             all = false;
         }

@@ -39,8 +39,10 @@ void tellCount(KavettaM &w, int number, int count) {
     w.statusBar()->showMessage(GetMsgText(number).replace("_Count_", QString::number(count)), 10000);
 }
 
-bool ask(KavettaM &w, int number, const QString &title) {
-    return showBox(w, GetMsgHTML(number), title, QMessageBox::Yes | QMessageBox::No) == QMessageBox::Yes;
+bool ask(KavettaM &w, int number, const QString &title) { return ask(w, GetMsgHTML(number), title); }
+
+bool ask(KavettaM &w, const QString &html, const QString &title) {
+    return showBox(w, html, title, QMessageBox::Yes | QMessageBox::No) == QMessageBox::Yes;
 }
 
 bool askToOpen(KavettaM &w, int number, const QString &name) {

@@ -18,6 +18,7 @@ void tellSaved(KavettaM &w, const QString &title);  // without a box, in the lin
 void tellSettingsSaved(KavettaM &w);
 void tellCount(KavettaM &w, int number, int count);  // there too
 bool ask(KavettaM &w, int number, const QString &title = {});
+bool ask(KavettaM &w, const QString &html, const QString &title = {});
 // Lets the user save before something is lost; none when he wants to stay.
 std::optional<bool> askToSave(KavettaM &w, const QString &html);
 bool askToDelete(KavettaM &w, const QString &html);  // the Return key says no

@@ -23,6 +23,7 @@ private slots:
     void onlyThePasswordsOpenIt();
     void namesWhatStaysReadable();
     void whatIsSavedAgainKeepsItsPassword();
+    void whatWasMadeOfAPageIsAsSecret();
     void aMailOpensWithThePasswordForSharing();
     void failuresLoseNothing();
 
@@ -128,10 +129,13 @@ void Encryption::noWordLiesInTheClear() {
     setPasswords();
     press(save.isEmpty() ? create : save, asked());
     QCOMPARE(page.encrypt->isChecked(), !save.isEmpty());
+    page.encrypt->setChecked(false);
+    gui().btnPDFGenerate->click();
     write("Badger");
     w().ImportFiles({files.filePath("list.txt")}, false, false, openObject(page.widget));
     QCOMPARE(db().value("select substr(binData, 1, 11) from binObj where binDisplayName='list.txt'"), "<encrypted>");
     press(create, asked() + QStringList("save"));
+    QCOMPARE(db().value("select substr(binData, 1, 11) from binObj where binType=210"), "<encrypted>");
 
     // A crash, before and after it became a secret
     QVERIFY(!page.encrypt->isChecked());
@@ -298,6 +302,41 @@ void Encryption::whatIsSavedAgainKeepsItsPassword() {
     gui().actionPDFA4->trigger();
     QVERIFY(opened(db().value("select binData from binObj where binType=210").toByteArray()).startsWith("%PDF"));
     QVERIFY_EXCEPTION_THROWN(Encrypt::EncryptData("x", "PasswdDidNotMatch"), Failure);
+}
+
+void Encryption::whatWasMadeOfAPageIsAsSecret() {
+    start();
+    addBranch();
+    setPasswords();
+    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(note));
+    KVObject::EditObj(w(), false);
+    gui().actionPDFA4->trigger();
+    const int pdf = itemId(gui().tvKavetta->currentItem());
+    const int other = add(210, {{"binBelongsToID", Root::Images}, {"binData", "%PDF of a bank"}}, note);
+    AddItemToTree(w(), gui().tvKavetta->find(note), other, "Bank.pdf", 210);
+    const auto data = [&](int DBID) {
+        return db().value("select binData from binObj where binID = :id", {{"id", DBID}}).toByteArray();
+    };
+    const QByteArray pages = data(pdf);
+    QVERIFY(pages.startsWith("%PDF"));
+    const auto save = [&](bool encrypted) {
+        gui().chkDocEditEncrypt->setChecked(encrypted);
+        gui().btnSaveDoc->click();
+    };
+    save(true);
+    QCOMPARE(read("select binData from binObj where binID = :id", pdf), pages);
+    QVERIFY(Encrypt::isEncrypted(data(picture)) && !Encrypt::isEncrypted(data(other)));
+    {
+        DialogAnswers answers({"no", "yes"});
+        save(false);
+        QVERIFY(answers.said[0].contains("Below.pdf") && !answers.said[0].contains("Bank"));
+        QVERIFY(Encrypt::isEncrypted(data(pdf)));
+        save(true);
+        save(false);
+    }
+    QCOMPARE(data(pdf), pages);
+    QCOMPARE(data(picture), QByteArray("\0Treasure\xff", 10));
+    save(false);  // asks no more
 }
 
 void Encryption::aMailOpensWithThePasswordForSharing() {
