@@ -58,14 +58,21 @@ QString keepReferences(const QString &HTMLBody, const QSet<int> &own) {
     if (HTMLBody.startsWith(Encrypt::mark)) return withoutOthers(HTMLBody, own);  // they stand in front of the message
     // With its values, which may hold ">". Words can hold "cid:" too, and stay as they are.
     static const QRegularExpression tag("<(?:[^\"<>]++|\"[^\"]*+(?:\"|$))*+(?:>|$)"), nothing("<img src=\"\"[^>]*>");
+    static const QRegularExpression deadLink("^<a [^>]*href=\"\""),
+        lookOfLinks(" ?\\b(?:text-decoration: ?underline|color: ?#[0-9a-f]+);");
     QString kept;
     int copied = 0;
+    bool isDead = false;  // the link whose words these are
     for (auto tags = tag.globalMatch(HTMLBody); tags.hasNext();) {
         const QRegularExpressionMatch match = tags.next();
-        if (!match.capturedRef().contains("cid:", Qt::CaseInsensitive)) continue;
+        if (!isDead && !match.capturedRef().contains("cid:", Qt::CaseInsensitive)) continue;
         kept += HTMLBody.midRef(copied, match.capturedStart() - copied);
-        kept += withoutOthers(match.captured(), own);
         copied = match.capturedEnd();
+        QString changed = withoutOthers(match.captured(), own);
+        if (isDead && changed.startsWith("<span")) changed.remove(lookOfLinks);
+        const bool ends = isDead && changed.startsWith("</a"), begins = changed.contains(deadLink);
+        if (!ends && !begins) kept += changed;
+        isDead = begins || (isDead && !ends);
     }
     return (kept + HTMLBody.midRef(copied)).remove(nothing);
 }

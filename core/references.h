@@ -11,7 +11,7 @@ QStringList ScanForCIDs(const QString &HTMLBody);  // the identifiers as written
 QVector<int> shownIn(const QString &HTMLBody);
 
 // For texts of strangers, which may show what came with them and nothing else: the HTML, as a QTextDocument writes it,
-// without references to other objects than these.
+// without references to other objects than these. The words of a link that would lead nowhere are ordinary ones.
 QString keepReferences(const QString &HTMLBody, const QSet<int> &own);
 
 // Gives every reference its new number in one pass, so that 1234 is never taken for 12345, nor a new number for an old

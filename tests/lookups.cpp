@@ -109,11 +109,14 @@ private slots:
         QCOMPARE(ScanForCIDs(QString()), QStringList());
 
         // A stranger's text keeps its words, whatever they are about, and shows what came along and nothing else.
-        QCOMPARE(keepReferences("<p>Write cid: and a number, cid:7.</p><p style=\"margin:0px\">So</p>"
-                                "<img src=\"cid:7\"><img alt=\">\" src=\"cid:8\"><a href=\"CID:9\">cid:9</a>",
-                                {7}),
+        QCOMPARE(keepReferences(
+                     "<p>Write cid: and a number, cid:7.</p><p style=\"margin:0px\">So</p>"
+                     "<img src=\"cid:7\"><img alt=\">\" src=\"cid:8\"><a href=\"CID:9\"><span style=\" font-size:9pt; "
+                     "text-decoration: underline; color:#0000ff;\">cid:9</span></a> <a href=\"cid:7\">7</a>",
+                     {7}),
                  "<p>Write cid: and a number, cid:7.</p><p style=\"margin:0px\">So</p>"
-                 "<img src=\"cid:7\"><img alt=\">\" src=\"\"><a href=\"\">cid:9</a>");
+                 "<img src=\"cid:7\"><img alt=\">\" src=\"\"><span style=\" font-size:9pt;\">cid:9</span> <a "
+                 "href=\"cid:7\">7</a>");
 
         // New numbers that are old ones of others are the rule when files meet.
         QCOMPARE(rewriteReferences("\"cid:1234\" \"cid:1500\" \"cid:12345\" \"cid:9\"", {{1234, 1500}, {1500, 1234}}),
