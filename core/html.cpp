@@ -3,6 +3,7 @@
 #include <QHash>
 #include <QRegularExpression>
 #include <QSet>
+#include <QTextBlock>
 #include <QTextCursor>
 #include <QVector>
 #include <array>
@@ -11,6 +12,10 @@
 #include "core/richtext.h"
 
 namespace {
+
+// What the state of a paragraph is above when that stands for a heading of the first level and so on. Qt keeps the
+// state wherever HTML is inserted.
+constexpr int headingState = 100;
 
 struct Attribute {
     QString name;
@@ -22,6 +27,7 @@ struct Piece {
     QString tag;       // in small letters; none behind the last text
     bool closes = false, closesItself = false;
     QVector<Attribute> attributes = {};
+    int heading = 0;  // the level of one that is written as a paragraph
 };
 
 // Reads the tags as browsers do. Qt and this file must agree on where one ends, so all of them are written anew.
@@ -349,8 +355,11 @@ private:
         QString written = '<' + tag;
         for (const Attribute &attribute : piece.attributes) {
             if (attribute.name.contains('"') || attribute.name.contains('<')) continue;
-            if (auto value = harmlessValue(tag, attribute))
-                written += ' ' + attribute.name + "=\"" + value->replace('"', "&quot;") + '"';
+            auto value = harmlessValue(tag, attribute);
+            if (!value) continue;
+            if (piece.heading && attribute.name == "style")
+                *value += QString(" -qt-user-state:%1;").arg(headingState + piece.heading);
+            written += ' ' + attribute.name + "=\"" + value->replace('"', "&quot;") + '"';
         }
         written += piece.closesItself ? " />" : ">";
         if (tag == "ul" || tag == "ol") lists << List{written, 0};
@@ -379,14 +388,27 @@ private:
 
 QString tamed(const QString &html, Pictures pictures) {
     QVector<Piece> pieces = Reader(html).pieces();
-    // The editor writes the size of a heading's words beside them. Qt would read that of the tag in its place.
+    // The editor writes the size of a heading's words beside them.
     const auto isOurs = [](const Attribute &attribute) { return attribute.value == QLatin1String("qrichtext"); };
     bool ours = false;
     for (Piece &piece : pieces) {
         if (piece.tag == "meta") ours |= std::any_of(piece.attributes.begin(), piece.attributes.end(), isOurs);
-        if (ours && piece.tag.size() == 2 && piece.tag[0] == 'h' && piece.tag[1].isDigit()) piece.tag = "p";
+        if (!ours || piece.tag.size() != 2 || piece.tag[0] != 'h' || !piece.tag[1].isDigit()) continue;
+        piece.heading = piece.tag[1].digitValue();
+        piece.tag = "p";
     }
     return Writer(pieces, pictures).html();
+}
+
+void bringBackHeadings(QTextDocument &page, int from, int to) {
+    for (QTextBlock block = page.findBlock(from); block.isValid() && block.position() <= to; block = block.next()) {
+        const int level = block.userState() - headingState;
+        if (level < 1 || level > 6) continue;
+        block.setUserState(-1);
+        QTextBlockFormat heading;
+        heading.setHeadingLevel(level);
+        QTextCursor(block).mergeBlockFormat(heading);
+    }
 }
 
 QString tamedText(const QString &text) {

@@ -2,6 +2,7 @@
 
 #include <QString>
 #include <functional>
+#include <limits>
 
 class QTextDocument;
 
@@ -16,8 +17,10 @@ enum class Pictures {
 // HTML from anywhere, as Qt's rich text can take it: the same words and formats, but without what keeps it busy for
 // minutes, such as tables in tables in tables, one word of a million letters or a cell margin of a kilometer. All HTML
 // that doesn't stand in the program itself goes through here before it is set; a page that the editor wrote comes out
-// as it was, with its headings as paragraphs that look the same.
+// as it was, once bringBackHeadings() has made headings of the paragraphs that stand for them: Qt would show those in
+// the size of their tag, whatever size their words have.
 QString tamed(const QString &html, Pictures pictures = Pictures::Any);
+void bringBackHeadings(QTextDocument &page, int from = 0, int to = std::numeric_limits<int>::max());
 // Plain text with breaks in lines that are thousands of letters long: Qt would need minutes for one of some megabytes.
 QString tamedText(const QString &text);
 

@@ -22,7 +22,10 @@ RichText::~RichText() {
     if (limits) limits->isOver = true;
 }
 
-void RichText::setHtml(const QString &html, Pictures pictures) { QTextDocument::setHtml(tamed(html, pictures)); }
+void RichText::setHtml(const QString &html, Pictures pictures) {
+    QTextDocument::setHtml(tamed(html, pictures));
+    bringBackHeadings(*this);
+}
 
 void RichText::clear() {
     if (limits) limits->isOver = true;
@@ -128,5 +131,6 @@ std::unique_ptr<QTextDocument> RichText::copy(const QString &html) {
     waitForPictures();
     std::unique_ptr<QTextDocument> text(clone(this));
     text->setHtml(tamed(html));
+    bringBackHeadings(*text);
     return text;
 }

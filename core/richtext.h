@@ -21,7 +21,7 @@ public:
     explicit RichText(QObject *parent = nullptr) : QTextDocument(parent) {}
     explicit RichText(const QString &html, Pictures pictures = Pictures::Any) { setHtml(html, pictures); }
     ~RichText();
-    void setHtml(const QString &html, Pictures pictures = Pictures::Any);  // tamed
+    void setHtml(const QString &html, Pictures pictures = Pictures::Any);  // tamed, with its headings
     void clear();                                                          // with the pictures
 
     // With the room that it needs. The function gives its data, in another thread.

@@ -85,10 +85,11 @@ void fitTables(QTextDocument &pages) {
     for (double factor = 1.1; isTooWide() && factor < smallest; factor *= 1.1) pages.setPageSize(paper * factor);
 }
 
-// A stored heading is known by its letters alone.
+// Older pages have headings that are known by their letters alone.
 bool isHeading(const QTextBlock &block) {
     if (!block.isValid() || block.textList() || QTextCursor(block).currentTable() || block.begin().atEnd())
         return false;
+    if (block.blockFormat().headingLevel() > 0) return true;
     const QTextCharFormat letters = block.begin().fragment().charFormat();
     const double usual = block.document()->defaultFont().pointSizeF();
     return letters.fontWeight() > QFont::Normal &&

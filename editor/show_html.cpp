@@ -26,6 +26,9 @@ void showHtml(KavettaM &w, QTextEdit *page, const QString &html) {
     page->setCurrentCharFormat({});  // an empty page doesn't go on in the letters of the one before
     Image::InsertAsResource(w, ScanForCIDs(html), page->document());
     page->setHtml(tamed(html));
+    bringBackHeadings(*page->document());
+    page->document()->clearUndoRedoStacks();  // nothing of the user's to take back
+    page->document()->setModified(false);
 }
 
 static int objectOf(KavettaM &w, const QTextDocument *text) {
@@ -37,10 +40,16 @@ static int objectOf(KavettaM &w, const QTextDocument *text) {
 void showHtml(KavettaM &w, const QTextCursor &place, const QString &html, Pictures pictures) {
     const QString own = withOwnPictures(w, objectOf(w, place.document()), html);
     Image::InsertAsResource(w, ScanForCIDs(own), place.document());
-    if (pictures == Pictures::Any)
-        QTextCursor(place).insertHtml(tamed(own));
-    else
-        QTextCursor(place).insertFragment(harmless(own));
+    QTextCursor words(place);
+    if (pictures != Pictures::Any) return words.insertFragment(harmless(own));
+    words.beginEditBlock();
+    words.removeSelectedText();
+    const int from = words.position();
+    const bool isInLine = words.block().length() > 1;
+    words.insertHtml(tamed(own));
+    if (isInLine) place.document()->findBlock(from).setUserState(-1);
+    bringBackHeadings(*place.document(), from, words.position());
+    words.endEditBlock();
 }
 
 void setWords(QTextEdit *editor, const QString &text) {

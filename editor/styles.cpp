@@ -1,6 +1,7 @@
 #include "editor/styles.h"
 
 #include <QColorDialog>
+#include <QRegularExpression>
 #include <QTextBlock>
 #include <QTextList>
 
@@ -26,6 +27,12 @@ struct Style {
 
 QBrush brush(const QVariant &color) { return color == none ? QBrush(Qt::NoBrush) : QBrush(QColor(color.toString())); }
 QString color(const QBrush &brush) { return brush.style() == Qt::NoBrush ? none : brush.color().name(); }
+
+// "Heading 2" makes paragraphs that other programs know as headings of that level; 0 for other styles.
+int levelOf(const QString &style) {
+    static const QRegularExpression heading("^Heading ([1-6])$");
+    return heading.match(style).capturedRef(1).toInt();
+}
 
 Style readStyle(const Row &row) {
     const auto yes = [&](const char *column) { return row[column] == "Y"; };
@@ -53,6 +60,7 @@ Style readStyle(const Row &row) {
     style.paragraph.setAlignment(known ? Qt::Alignment(alignment) | Qt::AlignAbsolute : Qt::AlignLeft);
     style.paragraph.setIndent(0);
     style.paragraph.setLeftMargin(qMax(0, row["smIndentLevel"].toInt()));
+    style.paragraph.setHeadingLevel(levelOf(style.smDisplayName));
     if (yes("smListFormat")) style.list = QTextListFormat::Style(row["smListStyle"].toInt());
     return style;
 }
@@ -63,7 +71,7 @@ std::optional<Style> readStyle(KavettaM &w, const QVariant &smID) {
     return row.isEmpty() ? std::nullopt : std::optional(readStyle(row));
 }
 
-// Text doesn't remember its style: it has one as long as its letters look like that.
+// Text doesn't remember its style: it has one as long as its letters look like that. A heading remembers its level.
 constexpr int LettersRole = Qt::UserRole + 1;
 
 QTextCharFormat lettersOf(const QComboBox &styles, int entry) {
@@ -82,7 +90,9 @@ bool lookAlike(const QTextCharFormat &text, const QTextCharFormat &style) {
            look(text) == look(style);
 }
 
-int styleOf(const QComboBox &styles, const QTextCharFormat &text) {
+int styleOf(const QComboBox &styles, const QTextCharFormat &text, int headingLevel) {
+    if (headingLevel > 0)
+        if (const int entry = styles.findText("Heading " + QString::number(headingLevel)); entry >= 0) return entry;
     const auto fits = [&](int entry) { return entry >= 0 && lookAlike(text, lettersOf(styles, entry)); };
     if (fits(styles.currentIndex())) return styles.currentIndex();  // of two that look the same
     for (int entry = 0; entry < styles.count(); ++entry)
@@ -107,7 +117,14 @@ void apply(QTextEdit *editor, const Style &style) {
         editor->setTextCursor(caret);
     }
     Edit::leaveLists(cursor);
-    cursor.mergeBlockFormat(style.paragraph);
+    const QTextDocument *text = editor->document();
+    const QTextBlock last = text->findBlock(cursor.selectionEnd());
+    const bool isWhole =
+        !caret.hasSelection() || (cursor.selectionStart() == text->findBlock(cursor.selectionStart()).position() &&
+                                  cursor.selectionEnd() == last.position() + last.length() - 1);
+    QTextBlockFormat paragraph = style.paragraph;
+    if (!isWhole) paragraph.clearProperty(QTextFormat::HeadingLevel);  // a few large words make no heading
+    cursor.mergeBlockFormat(paragraph);
     if (style.list) cursor.createList(Edit::listFormat(*style.list));
     cursor.endEditBlock();
 }
@@ -243,7 +260,8 @@ void StyleMngr::SetStyle(KavettaM &w) {
 
 void StyleMngr::showStyle(KavettaM &w, const QTextEdit &editor) {
     QComboBox &styles = *w.KVGui.cbxStyleSelect;
-    styles.setCurrentIndex(styleOf(styles, editor.currentCharFormat()));
+    const int headingLevel = editor.textCursor().blockFormat().headingLevel();
+    styles.setCurrentIndex(styleOf(styles, editor.currentCharFormat(), headingLevel));
 }
 
 bool StyleMngr::endHeading(KavettaM &w, QTextEdit &editor) {
@@ -251,8 +269,8 @@ bool StyleMngr::endHeading(KavettaM &w, QTextEdit &editor) {
     if (caret.hasSelection() || !caret.atBlockEnd() || caret.currentList()) return false;
     const QComboBox &styles = *w.KVGui.cbxStyleSelect;
     const QTextCharFormat heading = editor.currentCharFormat();
-    const QTextCharFormat style = lettersOf(styles, styleOf(styles, heading));
     QTextBlockFormat paragraph = caret.blockFormat();
+    const QTextCharFormat style = lettersOf(styles, styleOf(styles, heading, paragraph.headingLevel()));
     const bool isLarge = style.fontPointSize() > editor.document()->defaultFont().pointSizeF();
     if (paragraph.headingLevel() == 0 && !(isLarge && style.font().bold())) return false;
 

@@ -273,9 +273,9 @@ void Hostile::goodTextStays() {
         "<tr><td>y<table><tr><td>inner</td></tr></table></td><td>z</td></tr></table><pre>  code\n  "
         "more</pre><hr></body>");
     const QString stored = before.toHtml();
-    before.setHtml(stored);
+    before.QTextDocument::setHtml(stored);
     after.setHtml(tamed(stored));
-    QCOMPARE(after.toHtml(), before.toHtml().replace("<h1 ", "<p ").replace("</h1>", "</p>"));
+    QCOMPARE(after.toHtml(), before.toHtml());
 
     after.setHtml(
         tamed("<P ID=x title='a>b' onclick=\"run('<p>')\">1 < 2<o:p></o:p> <![if !mso]>and<!-- no --> "

@@ -7,6 +7,7 @@
 
 #include "core/html.h"
 #include "editor/edit.h"
+#include "editor/show_html.h"
 #include "mainwindow/messages.h"
 #include "tests/window.h"
 
@@ -438,6 +439,38 @@ private slots:
         use("cbxFontSizeSelect 12");
         editor()->setHtml(tamed(page()));
         QCOMPARE(editor()->currentFont().pointSize(), 12);
+    }
+
+    void aHeadingIsOneWhenItsPageIsOpenedAgain() {
+        const QString before = editor()->toHtml();
+        editor()->setPlainText("Two\nSome words\nThree");
+        const auto level = [&](int line) {
+            return editor()->document()->findBlockByNumber(line).blockFormat().headingLevel();
+        };
+        select("words", "words");
+        use("cbxStyleSelect Heading 1");
+        editor()->moveCursor(QTextCursor::End);
+        use("cbxStyleSelect Heading 3");
+        editor()->moveCursor(QTextCursor::Start);
+        use("cbxStyleSelect Heading 2");
+        use("cbxFontSizeSelect 17");
+        const QString stored = editor()->toHtml();
+        for (int times = 0; times < 2; ++times) {
+            showHtml(w(), editor(), times ? editor()->toHtml() : stored);
+            QCOMPARE(QVector<int>({level(0), level(1), level(2)}), QVector<int>({2, 0, 3}));
+            QVERIFY(!editor()->document()->isUndoAvailable() && !editor()->document()->isModified());
+        }
+        QCOMPARE(editor()->toHtml(), stored);
+        QCOMPARE(gui().cbxStyleSelect->currentText(), QString("Heading 2"));
+
+        // In a line that is there, they are some of its words.
+        editor()->setPlainText("Before ");
+        editor()->moveCursor(QTextCursor::End);
+        showHtml(w(), editor()->textCursor(), stored);
+        QCOMPARE(QVector<int>({level(0), level(1), level(2)}), QVector<int>({0, 0, 3}));
+        editor()->undo();
+        QCOMPARE(editor()->toPlainText(), QString("Before "));
+        editor()->setHtml(before);
     }
 
     void aStyleStaysAsItWasSaved() {
