@@ -2,13 +2,18 @@
 // missing. So it gets a copy that has none of what it can't write.
 #include "packages/odf.h"
 
+#include <zlib.h>
+
 #include <QAbstractTextDocumentLayout>
 #include <QBuffer>
 #include <QFontInfo>
+#include <QRegularExpression>
+#include <QScopeGuard>
 #include <QTextBlock>
 #include <QTextDocumentWriter>
 #include <QTextList>
 #include <QTextTable>
+#include <QtEndian>
 
 #include "core/failure.h"
 #include "core/richtext.h"
@@ -191,6 +196,76 @@ void prepareFormats(QTextDocument &page) {
     }
 }
 
+// Qt knows no headings there, from which a table of contents is made, and gives a pasted picture all its data as name.
+QByteArray adapted(const QTextDocument &page, const QByteArray &xml) {
+    QHash<QString, int> headings;  // by the names that Qt gives their formats
+    for (QTextBlock block = page.begin(); block.isValid(); block = block.next())
+        if (const int level = block.blockFormat().headingLevel(); level > 0)
+            headings["p" + QString::number(block.blockFormatIndex())] = level;
+    static const QRegularExpression changed("<text:p text:style-name=\"(p[0-9]+)\"|</text:p>|draw:name=\"[^\"]*\"");
+    const QString text = QString::fromUtf8(xml);
+    QString result;
+    int done = 0, pictures = 0;
+    bool isHeading = false;
+    for (auto places = changed.globalMatch(text); places.hasNext();) {
+        const QRegularExpressionMatch place = places.next();
+        result += text.midRef(done, place.capturedStart() - done);
+        done = place.capturedEnd();
+        const QString style = place.captured(1);
+        if (!style.isEmpty()) isHeading = headings.contains(style);
+        if (place.capturedRef().startsWith("draw:"))
+            result += QString("draw:name=\"Picture%1\"").arg(++pictures);  // as the file is called
+        else if (!isHeading)
+            result += place.capturedRef();
+        else if (style.isEmpty())
+            result += "</text:h>";
+        else
+            result +=
+                QString("<text:h text:style-name=\"%1\" text:outline-level=\"%2\"").arg(style).arg(headings[style]);
+    }
+    return (result + text.midRef(done)).toUtf8();
+}
+
+// All at once, without the frame of a zlib file
+QByteArray run(int (*step)(z_stream *, int), z_stream &stream, const QByteArray &from, qint64 room) {
+    QByteArray to(int(room), Qt::Uninitialized);
+    stream.next_in = reinterpret_cast<Bytef *>(const_cast<char *>(from.data()));
+    stream.avail_in = uInt(from.size());
+    stream.next_out = reinterpret_cast<Bytef *>(to.data());
+    stream.avail_out = uInt(to.size());
+    if (step(&stream, Z_FINISH) != Z_STREAM_END) throw Failure("The text could not be turned into ODF.");
+    to.truncate(int(stream.total_out));
+    return to;
+}
+
+// The text is the last file in the archive that Qt makes, so the others stay where they are.
+QByteArray withText(const QByteArray &archive, const std::function<QByteArray(const QByteArray &xml)> &change) {
+    const auto number = [&](int place) { return int(qFromLittleEndian<quint32>(archive.constData() + place)); };
+    const auto length = [&](int place) { return int(qFromLittleEndian<quint16>(archive.constData() + place)); };
+    const int end = archive.size() - 22, list = number(end + 16), entry = archive.lastIndexOf("PK\1\2");
+    const int file = number(entry + 42), data = file + 30 + length(file + 26) + length(file + 28);
+
+    z_stream stream = {};
+    inflateInit2(&stream, -MAX_WBITS);
+    const auto endInflate = qScopeGuard([&] { inflateEnd(&stream); });
+    const QByteArray text = change(run(inflate, stream, archive.mid(data, number(entry + 20)), number(entry + 24)));
+    z_stream packing = {};
+    deflateInit2(&packing, Z_DEFAULT_COMPRESSION, Z_DEFLATED, -MAX_WBITS, 8, Z_DEFAULT_STRATEGY);
+    const auto endDeflate = qScopeGuard([&] { deflateEnd(&packing); });
+    const QByteArray packed = run(deflate, packing, text, deflateBound(&packing, uLong(text.size())));
+
+    QByteArray header = archive.mid(file, data - file), entries = archive.mid(list);
+    const auto put = [](QByteArray &bytes, int place, quint32 value) { qToLittleEndian(value, bytes.data() + place); };
+    const quint32 sum = quint32(crc32(0, reinterpret_cast<const Bytef *>(text.data()), uInt(text.size())));
+    for (const auto &[bytes, place] : {std::pair(&header, 14), std::pair(&entries, entry - list + 16)}) {
+        put(*bytes, place, sum);
+        put(*bytes, place + 4, quint32(packed.size()));
+        put(*bytes, place + 8, quint32(text.size()));
+    }
+    put(entries, entries.size() - 6, quint32(file + header.size() + packed.size()));
+    return archive.left(file) + header + packed + entries;
+}
+
 }  // namespace
 
 QByteArray odfOf(RichText &document) {
@@ -200,5 +275,5 @@ QByteArray odfOf(RichText &document) {
     setWidths(*page);
     QBuffer file;
     if (!QTextDocumentWriter(&file, "ODF").write(page.get())) throw Failure("The text could not be turned into ODF.");
-    return file.data();
+    return withText(file.data(), [&](const QByteArray &xml) { return adapted(*page, xml); });
 }
