@@ -284,6 +284,20 @@ public:
     }
 };
 
+// Nor is it meant for a button that has come beneath the mouse with the page that the first one opened.
+class ClicksWhatWasSeen : public QObject {
+public:
+    explicit ClicksWhatWasSeen(KavettaM &w) : QObject(&w) { qApp->installEventFilter(this); }
+    bool eventFilter(QObject *target, QEvent *event) override {
+        const auto *button = qobject_cast<QAbstractButton *>(target);
+        if (event->type() == QEvent::MouseButtonPress && target->isWidgetType()) pressed = button;
+        return event->type() == QEvent::MouseButtonDblClick && button && button != pressed;
+    }
+
+private:
+    const QAbstractButton *pressed = nullptr;
+};
+
 // Whoever clicks on one of these tabs writes there next, and not in the page beside it, which had the focus.
 void writeWhereClicked(const Ui_Kavetta &gui) {
     const QHash<QWidget *, QWidget *> fields = {{gui.tabDontForget, gui.txtDF},
@@ -430,6 +444,7 @@ KavettaM::KavettaM() {
     copyByKeys(KVGui);
     new KeepsByEscape(*this);
     new DeletesOnce(*this);
+    new ClicksWhatWasSeen(*this);
     writeWhereClicked(KVGui);
     openByReturn(KVGui);
     new FittingHint(KVGui.txtSearchFor);
