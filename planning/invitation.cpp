@@ -3,9 +3,11 @@
 
 #include "core/html.h"
 #include "core/ical.h"
+#include "core/references.h"
 #include "core/time_item.h"
 #include "core/zone.h"
 #include "editor/show_html.h"
+#include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mail/addresses.h"
 #include "mail/contacts.h"
@@ -16,6 +18,7 @@
 #include "planning/attachment.h"
 #include "planning/time_page.h"
 #include "tree/copy.h"
+#include "tree/removal.h"
 #include "tree/tree.h"
 
 namespace {
@@ -73,6 +76,62 @@ QVector<Address> recipients(Database &db, const TimeItem &item, const CalendarEv
     return people;
 }
 
+const char CalendarFile[] = "KavettaMeetingRequest.ics";
+
+// "Accepted", "Cancelled"; empty for an invitation
+QString newsOf(const CalendarEvent &event) {
+    if (event.method == CalendarEvent::Cancel) return "Cancelled";
+    const QString status = event.attendees.value(0).status;  // of the one who sends it
+    return event.method == CalendarEvent::Reply ? status.left(1) + status.mid(1).toLower() : "";
+}
+
+// Whether the user has left the mail as it was made: then it says what its calendar says, to the same people.
+bool isUntouched(Database &db, const Row &mail, const Zone &zone) {
+    if (Encrypt::isEncrypted(mail["binData"].toByteArray())) return false;
+    const CalendarEvent event = readCalendar(mail["binData"].toString(), zone);
+    const QString news = newsOf(event);
+    const QString head = news.isEmpty() ? news : news + " by " + event.attendees[0].name + '\n';
+    if (mail["moTextBody"].toString().simplified() != (head + event.description).simplified()) return false;
+    QSet<QString> invited = {event.organizer.toLower()};
+    for (const Attendee &person : event.attendees) invited << person.address.toLower();
+    for (const Address &person : readAddresses(mail["moToList"].toString() + ';' + mail["moCcList"].toString()))
+        if (!invited.contains(person.address.toLower())) return false;
+    const QVector<int> shown = shownIn(mail["moHTMLBody"].toString());
+    for (const Row &file : db.rows("select binID from binObj where binBelongsToID=:mail", {{"mail", mail["moID"]}}))
+        if (file["binID"] != mail["binID"] && !shown.contains(file["binID"].toInt())) return false;
+    return true;
+}
+
+// Of several mails that were not sent, only the newest tells what holds. The others go, but for those that the user has
+// worked on: these get another name.
+void keepNewest(KavettaM &w, int DBID, int newest) {
+    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
+    if (!item) return;
+    Database db(w.DBName);
+    QVector<Object> outdated;
+    QSet<int> going;
+    for (int i = 0; i < item->childCount(); ++i) {
+        QTreeWidgetItem *child = item->child(i);
+        if (itemType(child) != Entry::Email || itemId(child) == newest) continue;
+        const Row mail = db.row(
+            "select * from MailObj join binObj on binBelongsToID=moID where moID=:mail and moMStatus='N' and "
+            "binDisplayName=:name",
+            {{"mail", itemId(child)}, {"name", CalendarFile}});
+        if (mail.isEmpty()) continue;
+        if (isUntouched(db, mail, zoneOf(w.KVGui))) {
+            outdated << objectOf(child);
+            going << itemId(child);
+            continue;
+        }
+        const QString name = GetMsgText(4700).replace("_Title_", mail["moSubject"].toString());
+        db.update("MailObj", {"moID", itemId(child)}, {{"moDisplayName", name}});
+        child->setText(0, name);
+    }
+    if (outdated.isEmpty()) return;
+    closePages(w, going);
+    KVObject::Remove(w, outdated);
+}
+
 }  // namespace
 
 void TIM::SendAndSaveTIM(KavettaM &w) {
@@ -105,7 +164,7 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
     event.description = "When: " + startOf(*item) + "\nWhere: " + item->timLocation + "\nTime zone: " + zone + "\n\n" +
                         (isSecret ? QString() : wordsOf(*gui.txtTIMEditor->document()));
 
-    const QString news = answers ? item->timStatus : method == CalendarEvent::Cancel ? "Cancelled" : "";
+    const QString news = newsOf(event);
     const int mail = Mail::CreateNewEmail(w, (news.isEmpty() ? "" : news + ": ") + item->timSubject,
                                           recipients(db, *item, event, sender), DBID);
     if (mail < 0) return;
@@ -116,8 +175,9 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
     top.insertHtml(QString("<hr size=2 width=\"100%\" align=left><b>  When: </b>%1<br><b>  Where: </b>%2<br>"
                            "<b>Time zone: </b>%3<hr size=2 width=\"100%\" align=left><br>")
                        .arg(startOf(*item), item->timLocation.toHtmlEscaped(), zone.toHtmlEscaped()));
-    attachToMail(w, mail, "KavettaMeetingRequest.ics", "text/calendar", calendarText(event).toUtf8());
+    attachToMail(w, mail, CalendarFile, "text/calendar", calendarText(event).toUtf8());
     Mail::SaveEmail(w);
+    keepNewest(w, DBID, mail);
 }
 
 void TIM::nameSending(const Ui_Kavetta &gui) {

@@ -253,6 +253,42 @@ private slots:
             QVERIFY2(text.contains("01 May 2024") && !text.contains("cake"), qPrintable(text));
     }
 
+    void onlyTheNewestInvitationWaitsToBeSent() {
+        start();
+        addAccount("Ann", "ann@example.org");
+        restart();
+        create("Launch", QDate(2030, 1, 2));
+        gui().cbxTIMType->setCurrentIndex(3);
+        gui().txtTIMInvite->setText("Bob, bob@example.org");
+        const auto drafts = [&] {
+            QStringList names;
+            for (const Row &mail : db().rows("select moDisplayName from MailObj order by moID"))
+                names << mail.value(0).toString();
+            return names.join('|');
+        };
+        QTest::mouseClick(gui().btnSendAndSaveTIM, Qt::LeftButton);
+        QMouseEvent again(QEvent::MouseButtonDblClick, QPointF(9, 9), Qt::LeftButton, Qt::LeftButton, {});
+        QCoreApplication::sendEvent(gui().btnEmailAttach, &again);  // which has come beneath the mouse
+        QTest::mouseRelease(gui().btnEmailAttach, Qt::LeftButton, {}, QPoint(9, 9));
+        gui().btnSaveEmail->click();
+        gui().dteTIMStarts->setTime(QTime(9, 0));
+        gui().btnSendAndSaveTIM->click();
+        QCOMPARE(drafts(), "2030 Jan 02, Launch");
+        QCOMPARE(db().value("select count(*) from binObj where binType=600").toInt(), 1);
+        QVERIFY(gui().txtEmailEditor->toPlainText().contains("09:00"));
+
+        QTest::keyClicks(gui().txtEmailEditor, "Dear Bob");
+        gui().btnSaveEmail->click();
+        gui().btnSendAndSaveTIM->click();
+        QCOMPARE(drafts(), "Older draft: 2030 Jan 02, Launch|2030 Jan 02, Launch");
+        Database file = db();
+        const int mail = openObject(gui().stabEmailSend);
+        SaveBinData(file, mail, "Map.pdf", "Map.pdf", 210, "application/pdf,pdf,210,0", "a map");
+        file.run("update binObj set binBelongsToID=:mail where binDisplayName='Map.pdf'", {{"mail", mail}});
+        gui().btnSendAndSaveTIM->click();
+        QCOMPARE(drafts().count("Older"), 2);
+    }
+
     void aMeetingAtNightIsTheSameInstantForEverybody() {
         start();
         addAccount("Ann", "ann@example.org");
