@@ -28,8 +28,9 @@ struct CalendarEvent {
     bool floating = false;  // of no zone: the same time of day wherever the user is
 };
 
-// The text of a request, a reply or a cancellation
+// The text of a request, a reply or a cancellation, and what it is called in a mail
 QString calendarText(const CalendarEvent &event);
+inline const QString calendarFile = "KavettaMeetingRequest.ics";
 
 QString calendarTime(const QDateTime &moment);  // "20240105T140000Z"
 

@@ -4,6 +4,8 @@
 #include <QRegularExpression>
 #include <QSqlQuery>
 
+#include "core/belongings.h"
+#include "core/ical.h"
 #include "core/ids.h"
 #include "core/kinds.h"
 #include "core/secrets.h"
@@ -166,6 +168,26 @@ Values changesOf(const Day &day, const TimeItem &before, const TimeItem &item) {
 }
 
 }  // namespace
+
+bool guestsComeTo(Database &db, const QVector<Object> &objects) {
+    QSet<int> ids;
+    for (const Object &object : objects)
+        if (object.type == Entry::TimeItem) ids << object.id;
+    if (ids.isEmpty()) return false;
+    QHash<QString, QString> last;
+    // What was sent belongs to one of the guests.
+    for (const Row &sent : db.rows(
+             "select timUID, binData from TIMObj join MailContacts on instr(lower(timToList), lower(mcMailAddress)) "
+             "join MailObj on moBelongsToID=mcID and moMStatus='S' join binObj on binBelongsToID=moID and "
+             "binDisplayName=:name and instr(binData, timUID) where timEntryType='MeetingRequest' and timUID<>'' and "
+             "max(timStartDate, timEndDate)>=:today and timID in " +
+                 idSet(db, "Meetings", ids) + " order by moID",
+             {{"name", calendarFile}, {"today", dateText(QDate::currentDate())}}))
+        last[sent["timUID"].toString()] = sent["binData"].toString();
+    return std::any_of(last.begin(), last.end(), [](const QString &calendar) {
+        return readCalendar(calendar, Zone()).method == CalendarEvent::Request;
+    });
+}
 
 DatedName readDatedName(const QString &subject) {
     static const QRegularExpression front("^(\\d{4} [A-Z][a-z]{2}) 0?(\\d{1,2}), *");

@@ -41,6 +41,9 @@ std::optional<ChangedDays> saveTimeItem(Database &db, TimeItem &item, const Zone
 // text of an invitation tells no words any more.
 void encryptTexts(Database &db, int DBID, const QString &secret);
 
+// Whether guests count on one of these meetings: it is still to come, and the last that they were sent invites them.
+bool guestsComeTo(Database &db, const QVector<Object> &objects);
+
 // The day in front of a subject: "2024 Mar 07, Trade fair". Whoever types a subject may leave it out.
 struct DatedName {
     QDate day;  // invalid when there is none

@@ -76,8 +76,6 @@ QVector<Address> recipients(Database &db, const TimeItem &item, const CalendarEv
     return people;
 }
 
-const char CalendarFile[] = "KavettaMeetingRequest.ics";
-
 // "Accepted", "Cancelled"; empty for an invitation
 QString newsOf(const CalendarEvent &event) {
     if (event.method == CalendarEvent::Cancel) return "Cancelled";
@@ -116,7 +114,7 @@ void keepNewest(KavettaM &w, int DBID, int newest) {
         const Row mail = db.row(
             "select * from MailObj join binObj on binBelongsToID=moID where moID=:mail and moMStatus='N' and "
             "binDisplayName=:name",
-            {{"mail", itemId(child)}, {"name", CalendarFile}});
+            {{"mail", itemId(child)}, {"name", calendarFile}});
         if (mail.isEmpty()) continue;
         if (isUntouched(db, mail, zoneOf(w.KVGui))) {
             outdated << objectOf(child);
@@ -175,7 +173,7 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
     top.insertHtml(QString("<hr size=2 width=\"100%\" align=left><b>  When: </b>%1<br><b>  Where: </b>%2<br>"
                            "<b>Time zone: </b>%3<hr size=2 width=\"100%\" align=left><br>")
                        .arg(startOf(*item), item->timLocation.toHtmlEscaped(), zone.toHtmlEscaped()));
-    attachToMail(w, mail, CalendarFile, "text/calendar", calendarText(event).toUtf8());
+    attachToMail(w, mail, calendarFile, "text/calendar", calendarText(event).toUtf8());
     Mail::SaveEmail(w);
     keepNewest(w, DBID, mail);
 }

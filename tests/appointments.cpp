@@ -358,23 +358,32 @@ private slots:
 
     void anOrganizerCallsTheMeetingOff() {
         start();
-        create("Launch", QDate(2024, 1, 2));  // before there is an account
+        create("Launch", QDate(2030, 1, 2));  // before there is an account
         addAccount("Ann", "ann@example.org");
         restart();
-        click(gui().calTIMView, QDate(2024, 1, 2));
+        click(gui().calTIMView, QDate(2030, 1, 2));
         openFirst();
         gui().txtTIMInvite->setText("Bob, bob@example.org");
         QTest::keyClick(gui().txtTIMInvite, Qt::Key_Return);
+        gui().btnSendAndSaveTIM->click();
+        const auto warned = [&] {  // when everything is sent
+            db().run("update MailObj set moMStatus='S'");
+            DialogAnswers answers({"cancel"});
+            gui().btnTIMDelete->click();
+            return answers.said[0].contains("guests");
+        };
+        QVERIFY(warned());
         gui().cbxTIMStatus->setCurrentIndex(gui().cbxTIMStatus->findText("call", Qt::MatchContains));
         QVERIFY(gui().btnSendAndSaveTIM->text().contains("call off"));
         gui().btnSendAndSaveTIM->click();
-        QCOMPARE(gui().txtEmailSendSubject->text(), "Cancelled: 2024 Jan 02, Launch");
+        QCOMPARE(gui().txtEmailSendSubject->text(), "Cancelled: 2030 Jan 02, Launch");
         QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "Bob,bob@example.org");
         const CalendarEvent event =
-            readCalendar(db().value("select binData from binObj where binDisplayName like '%.ics'").toString(), Zone());
+            readCalendar(db().value("select binData from binObj order by binID desc").toString(), Zone());
         QCOMPARE(event.method, CalendarEvent::Cancel);
         QCOMPARE(event.organizer, "ann@example.org");
         QCOMPARE(event.UID, db().value("select timUID from TIMObj").toString());
+        QVERIFY(!warned());
     }
 
     void anInvitationIsAnsweredToItsOrganizer() {

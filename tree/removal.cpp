@@ -7,6 +7,7 @@
 #include "core/belongings.h"
 #include "core/kinds.h"
 #include "core/references.h"
+#include "core/time_item.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -114,6 +115,7 @@ static bool mayDelete(KavettaM &w, const QVector<Object> &branch) {
     const QVector<Object> belongings = belongingsOf(db, branch);
     const QStringList others = othersIn(db, branch, belongings), texts = textsLeftWithGaps(w, db, branch, belongings);
     QStringList warnings;
+    if (guestsComeTo(db, branch)) warnings << GetMsgHTML(4701);
     if (!others.isEmpty()) warnings << GetMsgHTML(3201) + firstLines(others);
     if (!texts.isEmpty()) warnings << GetMsgHTML(4250) + firstLines(texts);
     for (const QString &page : unsavedPages(w, going))
