@@ -2,7 +2,7 @@
 
 #include "core/belongings.h"
 #include "core/ids.h"
-#include "core/invoice_number.h"
+#include "core/invoice.h"
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/references.h"
@@ -67,8 +67,8 @@ QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, in
         for (const Row &file :
              db.rows("select binID, binType, binDisplayName from binObj where binBelongsToID = :id", {{"id", id}}))
             owned << Object{file["binID"].toInt(), id, file["binType"].toInt(), file["binDisplayName"].toString()};
-        if (type == Entry::Invoice) {  // it was not issued yet
-            const Values own = numberAndDates(copy) + Values{{"invHTMLBody", ""}};
+        if (type == Entry::Invoice) {  // nobody has paid it
+            const Values own = numberAndDates(copy) + Values{{"invStatus", ""}};
             db.update(kind.table, {kind.key, copy}, own);
             copies[0].name = own[0].second.toString();
         }
@@ -83,14 +83,14 @@ QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, in
             journal(db, made);
             if (whenAdded) whenAdded(db, made);
         }
-        if (newIDs.isEmpty()) return copies;
         for (const QString &column : kind.alsoHtml + QStringList(kind.html)) {
-            if (column.isEmpty()) continue;
+            if (column.isEmpty() || newIDs.isEmpty()) continue;
             const QString sql = QString("select %1 from %2 where %3 = :copy").arg(column, kind.table, kind.key);
             const QString html = db.value(sql, {{"copy", copy}}).toString(),
                           rewritten = rewriteReferences(html, newIDs);
             if (rewritten != html) db.update(kind.table, {kind.key, copy}, {{column, rewritten}});
         }
+        if (type == Entry::Invoice) copies += writePageOfCopy(db, copy);
         return copies;
     });
 }

@@ -17,8 +17,8 @@
 #include "mainwindow/pages.h"
 #include "planning/attachment.h"
 #include "planning/date_typing.h"
-#include "planning/decimal.h"
-#include "planning/invoice.h"
+#include "core/decimal.h"
+#include "core/invoice.h"
 #include "tree/copy.h"
 #include "tree/objects.h"
 #include "tree/removal.h"
@@ -236,28 +236,10 @@ bool preview(KavettaM &w, const InvoiceRecord &invoice) {
     }
     Doc::GetDocDataForView(w, openObject(gui.txtCreateInvoiceTemplate), true);
     if (gui.txtInvoiceViewer->document()->isEmpty()) return false;
-    QMap<QString, TemplateValue> values = {{"_ContactData_", {{}, gui.txtCreateInvoiceContactData->document()}},
-                                           {"_YourRef_", {invoice.invYourRef}},
-                                           {"_CrDate_", {invoice.invCrDate}},
-                                           {"_DueDate_", {invoice.invDueDate}},
-                                           {"_Currency_", {invoice.invCurrency}},
-                                           {"_InvoiceID_", {invoice.invInvoiceID}},
-                                           {"_IntroText_", {gui.txtCreateInvoiceIntroText->toPlainText()}},
-                                           {"_BaseTotal_", {invoice.invBaseTotal}},
-                                           {"_VATTotal_", {invoice.invVATTotal}},
-                                           {"_InvoiceTotal_", {invoice.invTotal}}};
-    for (int i = 0; i < invoice.lines.size(); ++i) {
-        InvoiceLine line = invoice.lines[i];
-        if (line.base.isEmpty()) line.price = line.units = line.VAT = QString();  // only the defaults stand there
-        const auto name = [&](const char *text) { return QString("_%1%2_").arg(text).arg(i + 1); };
-        values[name("Desc")] = {line.description};
-        values[name("PricePerUnit")] = {line.price};
-        values[name("Units")] = {line.units};
-        values[name("BasePrice")] = {line.base};
-        values[name("VAT")] = {line.VAT};
-        values[name("VATAmount")] = {line.VATAmount};
-    }
-    values["_Desc4_"] = {{}, gui.txtCreateInvoiceDesc_4->document()};  // the one that can be formatted
+    QMap<QString, TemplateValue> values = templateValues(invoice);
+    // These can be formatted.
+    values["_ContactData_"] = {{}, gui.txtCreateInvoiceContactData->document()};
+    values["_Desc4_"] = {{}, gui.txtCreateInvoiceDesc_4->document()};
     fillTemplate(*gui.txtInvoiceViewer->document(), values);
     return true;
 }

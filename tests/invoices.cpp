@@ -3,6 +3,7 @@
 
 #include "core/names.h"
 #include "core/objects.h"
+#include "core/references.h"
 #include "mainwindow/pages.h"
 #include "tests/window.h"
 #include "tree/objects.h"
@@ -123,12 +124,18 @@ private slots:
                  qPrintable(gui().lstSearchFor->item(1)->text()));
 
         // The next month's
+        gui().txtCreateInvoiceStatus->setText("paid");
+        gui().btnSaveInvoice->click();
         gui().actionCopy->trigger();
         gui().actionPaste->trigger();
         const QTreeWidgetItem *next = gui().tvKavetta->currentItem();
         QVERIFY(next->text(0).endsWith(QString::number(itemId(next))));
         KVObject::GetDataForViewOrPlay(w(), 10, itemId(next));
         QCOMPARE(gui().txtCreateInvoiceID->text(), next->text(0));
+        QCOMPARE(gui().txtCreateInvoiceStatus->text(), QString());
+        const QString own =
+            file.value("select invHTMLBody from Invoices where invID=:id", {{"id", itemId(next)}}).toString();
+        QVERIFY2(own.contains(next->text(0)) && shownIn(own).value(0) > itemId(next), qPrintable(own));
         QVERIFY(gui().txtInvoiceViewer->toPlainText().contains(next->text(0) + " of " + timeStamp().left(11)));
         gui().btnSaveInvoice->click();
         QCOMPARE(file.value("select count(*) from binObj where binBelongsToID=:id", {{"id", itemId(next)}}).toInt(), 1);

@@ -6,8 +6,8 @@
 #include "core/schema.h"
 #include "core/time_item.h"
 #include "core/zone.h"
-#include "planning/decimal.h"
-#include "planning/invoice.h"
+#include "core/decimal.h"
+#include "core/invoice.h"
 #include "tests/own_time.h"
 
 Q_DECLARE_METATYPE(Zone)

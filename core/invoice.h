@@ -28,6 +28,8 @@ struct InvoiceRecord {
     QString invHTMLBody{};
 };
 
+// What an invoice has for itself, a copy of another one too: its number, which comes first, and its dates
+Values numberAndDates(int invoice);
 Object addInvoice(Database &db, int parent);
 std::optional<InvoiceRecord> readInvoice(Database &db, int DBID);
 bool saveInvoice(Database &db, const InvoiceRecord &invoice);  // false when it is no longer in the database
@@ -46,6 +48,11 @@ struct TemplateValue {
     const QTextDocument *formatted = nullptr;  // keeps its own look
 };
 void fillTemplate(QTextDocument &document, const QMap<QString, TemplateValue> &values);
+QMap<QString, TemplateValue> templateValues(const InvoiceRecord &invoice);
+
+// The page of a copy still tells the number and the dates of the original. It gets one of its own while there is the
+// template, and the pictures on it.
+QVector<Copy> writePageOfCopy(Database &db, int DBID);
 
 // What new invoices start with
 struct InvoiceDefaults {

@@ -1,4 +1,4 @@
-#include "planning/invoice.h"
+#include "core/invoice.h"
 
 #include <QLocale>
 #include <QRegularExpression>
@@ -8,10 +8,25 @@
 #include <QTextDocumentFragment>
 #include <memory>
 
+#include "core/belongings.h"
+#include "core/decimal.h"
+#include "core/html.h"
 #include "core/ids.h"
-#include "core/invoice_number.h"
 #include "core/kinds.h"
-#include "planning/decimal.h"
+#include "core/names.h"
+#include "core/richtext.h"
+#include "core/secrets.h"
+
+Values numberAndDates(int invoice) {
+    const QDateTime now = QDateTime::currentDateTime();
+    const auto text = [&now](const char *form) { return QLocale::c().toString(now, form); };
+    return {{"invInvoiceID", text("yyyy_MMM_dd_") + QString::number(invoice)},
+            {"invCrDate", timeStamp(now)},
+            {"invDueDate", timeStamp(now.addDays(28))},
+            {"invCrYear", text("yyyy")},
+            {"invCrMonth", text("MM")},
+            {"invCrDay", text("dd")}};
+}
 
 Object addInvoice(Database &db, int parent) {
     return db.transaction([&] {
@@ -149,6 +164,46 @@ void fillTemplate(QTextDocument &document, const QMap<QString, TemplateValue> &v
             name.insertText(value->text, look);
         name = document.find(names, name.position());
     }
+}
+
+QMap<QString, TemplateValue> templateValues(const InvoiceRecord &invoice) {
+    QMap<QString, TemplateValue> values = {{"_ContactData_", {invoice.invContactData}},
+                                           {"_YourRef_", {invoice.invYourRef}},
+                                           {"_CrDate_", {invoice.invCrDate}},
+                                           {"_DueDate_", {invoice.invDueDate}},
+                                           {"_Currency_", {invoice.invCurrency}},
+                                           {"_InvoiceID_", {invoice.invInvoiceID}},
+                                           {"_IntroText_", {wordsOf(invoice.invIntroText)}},
+                                           {"_BaseTotal_", {invoice.invBaseTotal}},
+                                           {"_VATTotal_", {invoice.invVATTotal}},
+                                           {"_InvoiceTotal_", {invoice.invTotal}}};
+    for (int i = 0; i < invoice.lines.size(); ++i) {
+        InvoiceLine line = invoice.lines[i];
+        if (line.base.isEmpty()) line.price = line.units = line.VAT = QString();  // only the defaults stand there
+        const auto name = [&](const char *text) { return QString("_%1%2_").arg(text).arg(i + 1); };
+        values[name("Desc")] = {line.description};
+        values[name("PricePerUnit")] = {line.price};
+        values[name("Units")] = {line.units};
+        values[name("BasePrice")] = {line.base};
+        values[name("VAT")] = {line.VAT};
+        values[name("VATAmount")] = {line.VATAmount};
+    }
+    return values;
+}
+
+QVector<Copy> writePageOfCopy(Database &db, int DBID) {
+    const auto invoice = readInvoice(db, DBID);
+    if (!invoice || invoice->isNew || invoice->invHTMLBody.isEmpty()) return {};
+    const QByteArray stored =
+        db.value("select docData from DocObj where docID=:id", {{"id", invoice->invTemplateID}}).toByteArray();
+    OwnText page;
+    if (!stored.isEmpty() && !Encrypt::isEncrypted(stored)) {
+        RichText document(QString::fromUtf8(stored));
+        fillTemplate(document, templateValues(*invoice));
+        page = withOwnPictures(db, DBID, document.toHtml());
+    }
+    db.update("Invoices", {"invID", DBID}, {{"invHTMLBody", page.html}});
+    return page.pictures;
 }
 
 void saveInvoiceDefaults(Database &db, const InvoiceDefaults &defaults) {

@@ -1,4 +1,4 @@
-#include "planning/decimal.h"
+#include "core/decimal.h"
 
 #include <QRegularExpression>
 #include <algorithm>
