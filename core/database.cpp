@@ -257,7 +257,7 @@ void Database::fail(const QSqlError &error) const {
         case DiskFull:
             throw Full(unusable("the disk is full"));
         case WriteProtected:
-            throw Failure(unusable("it is write-protected"));
+            throw Failure(unusable("it or its folder is write-protected"));
         case CantOpen:
             throw Failure(unusable("its folder is write-protected, or the disk is gone"));
         case NoDatabase:

@@ -22,6 +22,7 @@ static int showBox(KavettaM &w, const QString &html, const QString &title, QMess
     box.setStandardButtons(buttons);
     box.setDefaultButton(defaultButton);
     if (!yes.isEmpty()) box.button(QMessageBox::Yes)->setText(yes);
+    if (buttons & QMessageBox::Close) box.button(QMessageBox::Close)->setText(GetMsgText(4253));
     return box.exec();
 }
 
@@ -64,6 +65,10 @@ bool askToDelete(KavettaM &w, const QString &html) {
 bool endAllTheSame(KavettaM &w, const QString &reasonHtml) {
     return showBox(w, reasonHtml + "<br><br>" + GetMsgHTML(9104), {}, QMessageBox::Yes | QMessageBox::Cancel,
                    QMessageBox::Cancel, GetMsgText(4253)) == QMessageBox::Yes;
+}
+
+bool askToGoOn(KavettaM &w, const QString &html, const QString &button) {
+    return showBox(w, html, {}, QMessageBox::Yes | QMessageBox::Close, QMessageBox::Yes, button) == QMessageBox::Yes;
 }
 
 std::optional<QString> prompt(KavettaM &w, const QString &labelHtml, const QString &proposal, QSize size,

@@ -24,6 +24,8 @@ std::optional<bool> askToSave(KavettaM &w, const QString &html);
 bool askToDelete(KavettaM &w, const QString &html);  // the Return key says no
 // Whether the program is to end though something could not be saved. The Return key says no.
 bool endAllTheSame(KavettaM &w, const QString &reasonHtml);
+// Whether the user does what the button says, when the program would end otherwise
+bool askToGoOn(KavettaM &w, const QString &html, const QString &button);
 // The text that was entered, or none when the prompt was cancelled.
 std::optional<QString> prompt(KavettaM &w, const QString &labelHtml, const QString &proposal = {},
                               QSize size = {400, 100}, QLineEdit::EchoMode echo = QLineEdit::Normal,

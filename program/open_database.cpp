@@ -32,14 +32,17 @@
 
 static const QString noDatabase = "_none_";
 
-// The one database of the program folder, or the user's choice; empty when there was none.
+static QString askForFile(const QString &folder) {  // empty when there was none
+    return QFileDialog::getOpenFileName(nullptr, "Open a DB or press cancel to create a new one", folder,
+                                        "Kavetta DB Files (*.db *.DB);;All files (*)");
+}
+
+// The one database of the program folder, or the user's choice
 static QString chooseFile() {
     QStringList candidates;
     for (const QString &name : QDir(GetKavettaPath()).entryList(QDir::AllEntries | QDir::NoDotAndDotDot))
         if (name.contains(".db", Qt::CaseInsensitive)) candidates << name;
-    if (candidates.size() == 1) return GetKavettaPath() + candidates.first();
-    return QFileDialog::getOpenFileName(nullptr, "Open a DB or press cancel to create a new one", GetKavettaPath(),
-                                        "Kavetta DB Files (*.db *.DB);;All files (*)");
+    return candidates.size() == 1 ? GetKavettaPath() + candidates.first() : askForFile(GetKavettaPath());
 }
 
 static void fillSelectors(const Ui_Kavetta &gui) {
@@ -154,17 +157,10 @@ static DB::Opening openChosen(KavettaM &w) {
         throw Failure("\"" + w.DBName +
                       "\" is write-protected, so Kavetta can't open it. Copy it to a place of your own.");
     fillSelectors(w.KVGui);
-    try {
-        Database db(w.DBName);
-        db.distrust();
-        db.row("select * from OSEnv");
-    } catch (const Failure &failure) {
-        messageHtml(w, GetMsgHTML(3148) + "<br><br>" + failure.html);
-        w.DBName = noDatabase;
-        return DB::Opening::EndProgram;
-    }
     {
         Database db(w.DBName);
+        db.distrust();
+        if (!db.hasTable("OSEnv")) throw Failure("\"" + w.DBName + "\" is no database of Kavetta.");
         if (isOpenElsewhere(w, db) || !confirmMarked(w, db)) {
             w.DBName = noDatabase;
             return DB::Opening::EndProgram;
@@ -203,17 +199,24 @@ static DB::Opening openChosen(KavettaM &w) {
 }
 
 DB::Opening DB::OpenDB(KavettaM &w) {
-    CreateTempDir();
     Database::keepTo({});
     w.DBOpenWentFine = false;
     const auto release = qScopeGuard([&] {
         if (!w.DBOpenWentFine) tellDatabase({}, 0);
     });
-    try {
-        return openChosen(w);
-    } catch (const Failure &) {
-        w.DBName = noDatabase;  // the next opening lets the user choose another one
-        throw;
+    for (;;) {
+        QString folder;
+        try {
+            CreateTempDir();
+            return openChosen(w);
+        } catch (const Failure &failure) {
+            folder = QFileInfo(std::exchange(w.DBName, noDatabase)).path();
+            if (!askToGoOn(w, failure.html + "<br><br>" + GetMsgHTML(3148), GetMsgText(4702)))
+                return Opening::EndProgram;
+        }
+        const QString another = askForFile(folder);
+        if (another.isEmpty()) return Opening::Cancelled;
+        w.DBName = another;
     }
 }
 

@@ -141,7 +141,7 @@ private slots:
         quit();
         db().run("drop table TreeItems");
         {
-            DialogAnswers answers({"ok"});
+            DialogAnswers answers({"yes", "cancel"});  // another one, but there is none
             restart();
             QVERIFY(answers.said[0].contains(shown));
             QVERIFY(!w().DBOpenWentFine && !gui().tabMainR->isEnabled());
@@ -149,7 +149,7 @@ private slots:
         }
         quit();
         const auto endsWithMessage = [&] {
-            DialogAnswers answers({"ok"});
+            DialogAnswers answers({"cancel"});
             return !opens() && answers.said[0].contains(shown);
         };
         db().run("drop table OSEnv");
@@ -164,6 +164,11 @@ private slots:
         file.remove();
         QVERIFY(endsWithMessage());
         QVERIFY(!file.exists());
+        const QString other = database + ".other";
+        createDatabaseFromTemplate(other);
+        DialogAnswers answers({"yes", other});
+        restart();
+        QCOMPARE(w().windowTitle(), QFileInfo(other).fileName());
     }
 
     // Its rules would take hours, and its journal tells SQLite to delete a file.
@@ -194,7 +199,7 @@ private slots:
             << quint64(0xd9d505f920a163d7);
         writeFile(journal, bytes);
         {
-            DialogAnswers answers({"ok"});
+            DialogAnswers answers({"cancel"});
             QVERIFY(!opens());
         }
         QVERIFY(QFile::exists(diary));
