@@ -25,25 +25,20 @@ QProcessEnvironment programEnvironment() {
     return environment;
 }
 
-qint64 startProgram(const QString &program, const QStringList &arguments) {
-    QProcess process;
-    process.setProgram(program);
-    process.setArguments(arguments);
-    process.setWorkingDirectory(GetKavettaPath());
-    process.setProcessEnvironment(programEnvironment());
-    qint64 number = 0;
-    return process.startDetached(&number) ? number : 0;
-}
-
 qint64 startBackground(const QString &program, const QStringList &arguments) {
 #ifdef Q_OS_WIN
     const QString file = GetKavettaPath() + program + ".exe";
 #else
     const QString file = GetKavettaPath() + program;
 #endif
-    const qint64 process = startProgram(file, arguments);
-    if (!process) throw Failure("The program \"" + program + "\" could not be started. Install Kavetta again.");
-    return process;
+    QProcess process;
+    process.setProgram(file);
+    process.setArguments(arguments);
+    process.setWorkingDirectory(GetKavettaPath());
+    process.setProcessEnvironment(programEnvironment());
+    qint64 number = 0;
+    if (process.startDetached(&number)) return number;
+    throw Failure("The program \"" + program + "\" could not be started. Install Kavetta again.");
 }
 
 bool isRunning(qint64 process) {

@@ -21,5 +21,3 @@ qint64 processAtWork(const QString &DBName, const QString &program);  // the one
 // proxy in one of them, with its password, and that is nobody else's business.
 void tellMediaLibrary(const QString &proxyAddress);
 QProcessEnvironment programEnvironment();
-// Gives the process number, or 0 when the program can't be started.
-qint64 startProgram(const QString &program, const QStringList &arguments);

@@ -26,6 +26,7 @@ private slots:
     void otherProgramsAreFound_data();
     void otherProgramsAreFound();
     void programsAreOpenedAsWhatTheyAre();
+    void aFileWithoutAProgramSaysSo();
     void quittingNamesWhatOtherProgramsStillHave();
 
 private:
@@ -365,6 +366,18 @@ void Files::programsAreOpenedAsWhatTheyAre() {
         isProgram ? QTest::qWait(500) : void(QTest::qWaitFor([&] { return QFile::exists(opened); }, 10000));
         QCOMPARE(QFile::exists(opened), !isProgram);
     }
+}
+
+void Files::aFileWithoutAProgramSaysSo() {
+    start();
+    for (const char *where : {"XDG_DATA_HOME", "XDG_DATA_DIRS", "BROWSER"}) qputenv(where, "/none");
+    Database file(database);
+    const Object backup =
+        SaveBinData(file, Root::New, "Backup.7zp", "Backup.7zp", 900, "application/octet-stream,7zp,900,0", "x");
+    gui().tvKavetta->setCurrentItem(showNew(w(), backup, {}));
+    DialogAnswers answers({"ok"});
+    gui().actionView->trigger();
+    QTRY_VERIFY_WITH_TIMEOUT(answers.said[0].contains("No program on this computer opens “Backup.7zp”"), 10000);
 }
 
 JOURNEY(Files)

@@ -1,8 +1,10 @@
 // Objects opened in the programs that they were made with
 #include "transfer/outside_programs.h"
 
+#include <QDeadlineTimer>
 #include <QDir>
 #include <QFile>
+#include <QProcess>
 #include <QRegularExpression>
 
 #include "core/background.h"
@@ -12,11 +14,16 @@
 #include "core/names.h"
 #include "core/paths.h"
 #include "encryption/encryption.h"
+#include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "transfer/watched_folder.h"
 #include "tree/objects.h"
 #include "tree/tree.h"
+
+#ifdef Q_OS_UNIX
+#include <unistd.h>
+#endif
 
 namespace {
 
@@ -38,12 +45,45 @@ bool holds(const QString &path, const QByteArray &data) {
     return file.size() == data.size() && file.open(QFile::ReadOnly) && file.readAll() == data;
 }
 
-void start(const QString &program, const QString &argument) {
-    if (!startProgram(program, {argument}))
-        throw Failure(QString("The program %1 could not be started. The settings page of the environment lists the "
-                              "programs that open your files.")
-                          .arg(program));
+#ifdef Q_OS_WIN
+const QString desktopOpener = "explorer";
+#elif defined(Q_OS_MACOS)
+const QString desktopOpener = "/usr/bin/open";
+#else
+const QString desktopOpener = "/usr/bin/xdg-open";
+#endif
+
+struct Outside : QProcess {
+#ifdef Q_OS_UNIX
+    void setupChildProcess() override { setsid(); }  // it stays when Kavetta ends, and the terminal
+#endif
+};
+
+// What the desktop opens may have no program, which its opener finds out while it runs.
+void start(KavettaM &w, const QString &program, const QString &argument, const QString &refusal = {}) {
+    auto *process = new Outside;  // the window would take it along
+    process->setWorkingDirectory(GetKavettaPath());
+    process->setProcessEnvironment(programEnvironment());
+    process->setProcessChannelMode(QProcess::ForwardedChannels);
+    process->setInputChannelMode(QProcess::ForwardedInputChannel);
+    const auto finished = qOverload<int, QProcess::ExitStatus>(&QProcess::finished);
+    QObject::connect(process, finished, process, &QObject::deleteLater);
+    if (program == "/usr/bin/xdg-open") {
+        const QDeadlineTimer looking(10000);  // what ends later has been seen
+        QObject::connect(process, finished, &w, [=, &w](int result) {
+            enum { NoProgram = 3, Failed = 4 };
+            if ((result == NoProgram || result == Failed) && !looking.hasExpired()) messageHtml(w, refusal);
+        });
+    }
+    process->start(program, {argument});
+    if (process->waitForStarted()) return;
+    delete process;
+    throw Failure(QString("The program %1 could not be started. The settings page of the environment lists the "
+                          "programs that open your files.")
+                      .arg(program));
 }
+
+QString nobodyOpens(const QString &name) { return GetMsgHTML(4703).replace("_Name_", name.toHtmlEscaped()); }
 
 QStringList listedPrograms(const KavettaM &w) {
     if (w.ForeignPrograms) return defaultPrograms();
@@ -64,19 +104,12 @@ bool opensOutside(int type) {
 }
 
 QStringList defaultPrograms() {
-#if defined(Q_OS_WIN)
-    const QString opener = "explorer";
-#elif defined(Q_OS_MACOS)
-    const QString opener = "/usr/bin/open";
-#else
-    const QString opener = "/usr/bin/xdg-open";
-#endif
     const QString extensions =
         ".7zip .7zp .aac .bmp .c .cfg .css .csv .dat .db .doc .docm .docx .gz .gzip .htm .html .ics .jpg .log .mov "
         ".mp3 .mp4 .odf .odp .ods .odt .oga .ogg .ogv .pdf .png .ppt .pptm .pptx .rar .rtf .tar .tif .tgz .txt .vcf "
         ".vcs .vsd .vsdm .vsdx .wav .wri .xlm .xls .xlsm .xlsx .xml .Z .zip";
     QStringList programs;
-    for (const QString &extension : extensions.split(' ')) programs << extension + " -> " + opener;
+    for (const QString &extension : extensions.split(' ')) programs << extension + " -> " + desktopOpener;
     return programs;
 }
 
@@ -119,7 +152,7 @@ void KavettaM::ShowOrPlayData(int tviType, int DBID) {
         messageHtml(*this,
                     "This opens a copy of the stored database, and what you change in it is not kept. To work with "
                     "the database, save it as a file first and open that.");
-        return start(GetKavettaPath() + "Kavetta", path);
+        return start(*this, GetKavettaPath() + "Kavetta", path);
     }
     if (encrypted)
         QFile::setPermissions(path, QFile::ReadOwner);  // changes would not come back, so the other program says so
@@ -145,8 +178,11 @@ std::pair<QString, QString> KavettaM::DetectAppToStart(const QString &binDisplay
     return {none, none};
 }
 
-void KavettaM::StartExtApp(const QString &ExtApp, const QString &tmpFile, int) {
-    if (ExtApp != none) return start(ExtApp, tmpFile);
+void KavettaM::StartExtApp(const QString &ExtApp, const QString &tmpFile, int DBID) {
+    if (ExtApp != none) {
+        const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(*this, DBID);
+        return start(*this, ExtApp, tmpFile, nobodyOpens(item ? item->text(0) : tmpFile) + GetMsgHTML(4704));
+    }
     message(*this, 3132);
     KVGui.tabMainR->show();
     KVGui.tabMainR->setCurrentIndex(tabSetup);
@@ -154,11 +190,5 @@ void KavettaM::StartExtApp(const QString &ExtApp, const QString &tmpFile, int) {
 }
 
 void KavettaM::StartExtLink(const QString &ExtLink) {
-#if defined(Q_OS_WIN)
-    start("explorer.exe", ExtLink);
-#elif defined(Q_OS_MACOS)
-    start("/usr/bin/open", ExtLink);
-#else
-    start("/usr/bin/xdg-open", ExtLink);
-#endif
+    start(*this, desktopOpener, ExtLink, nobodyOpens(QUrl(ExtLink).fileName()));
 }
