@@ -370,6 +370,7 @@ void Invoice::connectPage(KavettaM &w) {
                      [&gui] { takeDueDateAlong(gui); });
     if (w.UseInvoicer) return;
     // Whoever writes none reads those that he got.
+    gui.txtInvoiceViewer->setPlaceholderText(GetMsgText(4705));
     for (QWidget *part : {gui.stabInvoiceHead, gui.stabInvoiceLines})
         gui.stabInvoices->setTabVisible(gui.stabInvoices->indexOf(part), false);
     for (QWidget *command : {gui.btnCreateNewInvoice, gui.btnSaveInvoice, gui.btnRecalcInvoice, gui.btnInvoiceMailTo})
