@@ -151,7 +151,8 @@ QByteArray plainPiece(const QString &target) {
     return smallLetters(longest.toLatin1());
 }
 
-// Without the differences that isWordIn overlooks, but for the capitals
+}  // namespace
+
 QString plainSpelling(const QString &text) {
     return text.normalized(QString::NormalizationForm_C)
         .replace(QChar(0xdf), "ss")
@@ -160,8 +161,6 @@ QString plainSpelling(const QString &text) {
         .replace(QChar(0x131), 'i')
         .replace("i\u0307", "i");
 }
-
-}  // namespace
 
 bool isWordIn(const QString &text, const QString &words) {
     return plainSpelling(text).contains(plainSpelling(words), Qt::CaseInsensitive);

@@ -7,6 +7,9 @@
 // Turkish i, and with an accent that stands as a sign of its own, as in the file names of some systems.
 bool isWordIn(const QString &text, const QString &words);
 
+// The text without what isWordIn overlooks, but for the capitals
+QString plainSpelling(const QString &text);
+
 // Looks for a text in what a person reads of a stored value: without markup, whatever the capitals and the breaks of
 // lines. Where a link leads counts as read. Made for gigabytes: one pass over the stored bytes.
 class ReadableText {

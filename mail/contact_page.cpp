@@ -3,6 +3,7 @@
 #include <QBuffer>
 #include <QFileDialog>
 #include <QStandardPaths>
+#include <QStringListModel>
 
 #include "core/pictures.h"
 #include "editor/edit.h"
@@ -213,9 +214,7 @@ void DB::ReadInMailContacts(KavettaM &w) {
         while (address.endsWith('>')) address.chop(1);
         contacts << row["mcNickName"].toString().remove('\'').remove('"').remove('\n') + ", " + address;
     }
-    auto *completer = new QCompleter(contacts, &w);
-    completer->setCaseSensitivity(Qt::CaseInsensitive);
-    completer->setCompletionMode(QCompleter::PopupCompletion);
+    auto *completer = new Offers(new QStringListModel(contacts), &w);
     // Who is picked is taken at once. Queued, as the field writes the choice itself when it is told.
     const auto take = [completer](const QString &picked) {
         auto *field = qobject_cast<QLineEdit *>(completer->widget());
@@ -226,7 +225,6 @@ void DB::ReadInMailContacts(KavettaM &w) {
     };
     QObject::connect(completer, qOverload<const QString &>(&QCompleter::activated), completer, take,
                      Qt::QueuedConnection);
-    passClosingClick(completer);
     for (QLineEdit *field : {w.KVGui.txtTIMInvite, w.KVGui.txtEmailSendCc, w.KVGui.txtEmailSendTo,
                              w.KVGui.txtEmailViewForward, w.KVGui.txtCreateInvoiceFor})
         field->setCompleter(completer);

@@ -2,6 +2,8 @@
 
 #include <QSqlQuery>
 
+#include "core/readable_text.h"
+
 namespace {
 
 std::optional<ContactRecord> read(Database &db, const QString &condition, const QVariant &key) {
@@ -62,7 +64,7 @@ static QVector<Address> called(Database &db, const QString &name) {
             [&](const QSqlQuery &row) {
                 const QString nickName = contactName(row.value("mcNickName").toString());
                 for (const QString &known : {nickName, row.value("fullName").toString().simplified()})
-                    if (known.compare(name, Qt::CaseInsensitive) == 0) {
+                    if (plainSpelling(known).compare(plainSpelling(name), Qt::CaseInsensitive) == 0) {
                         people << Address{nickName, row.value("mcMailAddress").toString().trimmed()};
                         return;
                     }

@@ -1,10 +1,14 @@
 #include "mainwindow/completion.h"
 
 #include <QApplication>
+#include <QIdentityProxyModel>
 #include <QMouseEvent>
+
+#include "core/readable_text.h"
 
 namespace {
 
+// The click that closes the list of offers does what it does without one, such as pressing a button.
 class ClosingClick : public QObject {
 public:
     using QObject::QObject;
@@ -26,6 +30,30 @@ public:
     }
 };
 
+constexpr int SpellingRole = Qt::UserRole;
+
+class Spelled : public QIdentityProxyModel {
+public:
+    using QIdentityProxyModel::QIdentityProxyModel;
+
+    QVariant data(const QModelIndex &index, int role) const override {
+        return role == SpellingRole ? plainSpelling(index.data(Qt::EditRole).toString())
+                                    : QIdentityProxyModel::data(index, role);
+    }
+};
+
 }  // namespace
 
-void passClosingClick(QCompleter *completer) { completer->popup()->installEventFilter(new ClosingClick(completer)); }
+Offers::Offers(QAbstractItemModel *texts, QObject *parent) : QCompleter(parent) {
+    auto *spelled = new Spelled(this);
+    texts->setParent(this);
+    spelled->setSourceModel(texts);
+    setModel(spelled);
+    setCompletionRole(SpellingRole);
+    setCaseSensitivity(Qt::CaseInsensitive);
+    popup()->installEventFilter(new ClosingClick(this));
+}
+
+QStringList Offers::splitPath(const QString &typed) const { return {plainSpelling(typed)}; }
+
+QString Offers::pathFromIndex(const QModelIndex &index) const { return index.data(Qt::EditRole).toString(); }

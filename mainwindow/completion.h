@@ -4,8 +4,13 @@
 #include <QCompleter>
 #include <QLineEdit>
 
-// The click that closes the list of offers does what it does without one, such as pressing a button.
-void passClosingClick(QCompleter *completer);
+// The offers below a field: what begins with the typed words, as a person reads them ("ipek" finds "İpek").
+class Offers : public QCompleter {
+public:
+    Offers(QAbstractItemModel *texts, QObject *parent);
+    QStringList splitPath(const QString &typed) const override;
+    QString pathFromIndex(const QModelIndex &index) const override;
+};
 
 // Whether the Return key picks what a field offers: then the completer tells it once more, with that one.
 inline bool picksOffered(const QLineEdit *field) {

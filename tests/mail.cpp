@@ -440,6 +440,7 @@ void Mails::takesNobodyForSomebodyElse() {
                     AddContact(database, {.NickName = name, .MailAddress = QString(name).remove(' ') + "@example.org"}),
                     {});
         showNew(w(), AddContact(database, {.NickName = "Grandma", .MailAddress = "Grandma" + noAddress}), {});
+        showNew(w(), AddContact(database, {.NickName = "\u0130nci", .MailAddress = "inci@example.org"}), {});
     }
     DB::ReadInMailContacts(w());
     {
@@ -470,6 +471,11 @@ void Mails::takesNobodyForSomebodyElse() {
     QCOMPARE(gui().statusBar->currentMessage(),
              "Grandma has no email address. Add one on the page of this contact, then try again.");
     QCOMPARE(gui().cbxEmailSendTo->count(), 2);
+    for (const char *typed : {"inc", "INCI"}) {  // a Turkish capital of i
+        gui().cbxEmailSendTo->clear();
+        type(typed);
+        QCOMPARE(gui().cbxEmailSendTo->currentText(), "\u0130nci");
+    }
 }
 
 void Mails::anAnswerReachesWhoWrote() {

@@ -1,6 +1,5 @@
 #include "tree/tags.h"
 
-#include <QCompleter>
 #include <QStringListModel>
 
 #include "core/schema.h"
@@ -25,8 +24,7 @@ const QString mark = "  ->/:";  // between a word and its object, from which the
 // People read the object's name in place of its number.
 class OfferedTags : public QStringListModel {
 public:
-    OfferedTags(const QStringList &tags, const ObjectTree *tree, QObject *parent)
-        : QStringListModel(tags, parent), tree(tree) {}
+    OfferedTags(const QStringList &tags, const ObjectTree *tree) : QStringListModel(tags), tree(tree) {}
 
     QVariant data(const QModelIndex &index, int role) const override {
         const QString tag = QStringListModel::data(index, role).toString();
@@ -94,10 +92,7 @@ void TagMngr::ReadInTags(KavettaM &w) {
             TagList << tag["Tagword"].toString() + mark + tag["tagID"].toString();
     }
     QLineEdit *field = w.KVGui.txtSearchFor;
-    auto *completer = new QCompleter(field);
-    completer->setModel(new OfferedTags(TagList, w.KVGui.tvKavetta, completer));
-    completer->setCaseSensitivity(Qt::CaseInsensitive);
-    passClosingClick(completer);
+    auto *completer = new Offers(new OfferedTags(TagList, w.KVGui.tvKavetta), field);
     field->setCompleter(completer);
     // Whoever picks one from the list wants to go there, by mouse too. Queued, or the field would take the text again.
     const auto go = [&w](const QString &picked) {
