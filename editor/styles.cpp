@@ -284,6 +284,20 @@ bool StyleMngr::endHeading(KavettaM &w, QTextEdit &editor) {
     return true;
 }
 
+void StyleMngr::findHeadings(const KavettaM &w, QTextDocument &text) {
+    const QComboBox &styles = *w.KVGui.cbxStyleSelect;
+    for (QTextBlock block = text.begin(); block.isValid(); block = block.next()) {
+        const bool isPart = block.textList() || QTextCursor(block).currentTable();
+        if (isPart || block.begin().atEnd() || block.blockFormat().headingLevel() > 0) continue;
+        QSet<int> levels;
+        for (auto i = block.begin(); !i.atEnd(); ++i)
+            levels << levelOf(styles.itemText(styleOf(styles, i.fragment().charFormat(), 0)));
+        QTextBlockFormat heading;
+        heading.setHeadingLevel(*levels.begin());
+        if (levels.size() == 1) QTextCursor(block).mergeBlockFormat(heading);
+    }
+}
+
 void KavettaM::on_btnCreateNewStyle_clicked(bool) { StyleMngr::CreateNewStyle(*this); }
 void KavettaM::on_btnSaveStyleMngr_clicked(bool) {
     StyleMngr::Save(*this, StyleMngr::Update);

@@ -1,6 +1,7 @@
 #pragma once
 
 class KavettaM;
+class QTextDocument;
 class QTextEdit;
 
 // Named text formats. The user defines one by example: the preview on the setup page is formatted as text of that style
@@ -19,5 +20,7 @@ void showStyle(KavettaM &w, const QTextEdit &editor);  // that of the text at th
 
 // Begins a paragraph of plain text if the caret stands at the end of a heading: larger than text, and bold.
 bool endHeading(KavettaM &w, QTextEdit &editor);
+// Makes headings of paragraphs that only look like one: older versions didn't store more.
+void findHeadings(const KavettaM &w, QTextDocument &text);
 
 }  // namespace StyleMngr

@@ -130,7 +130,7 @@ void SaveAs(KavettaM &w, QTextDocument &pDocument, const QString &pDocTitle, int
         html.replace(QRegularExpression("cid:([0-9]+)\""), "\\1.html\"");
         writeFile(target, SaveAsPrepare(html).toUtf8());
     } else {
-        writeFile(target, odfOf(static_cast<RichText &>(pDocument)));
+        writeFile(target, odfOf(w, static_cast<RichText &>(pDocument)));
     }
     w.LastUsedSaveAsDir = folder;
     tellSaved(w, QDir::toNativeSeparators(target));

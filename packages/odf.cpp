@@ -18,6 +18,7 @@
 #include "core/failure.h"
 #include "core/richtext.h"
 #include "editor/fitted_pictures.h"
+#include "editor/styles.h"
 
 namespace {
 
@@ -268,8 +269,9 @@ QByteArray withText(const QByteArray &archive, const std::function<QByteArray(co
 
 }  // namespace
 
-QByteArray odfOf(RichText &document) {
+QByteArray odfOf(const KavettaM &w, RichText &document) {
     const auto page = document.copy(document.toHtml());  // without the marks of the spell check
+    StyleMngr::findHeadings(w, *page);
     prepareTables(*page);
     prepareFormats(*page);
     setWidths(*page);

@@ -2,7 +2,8 @@
 
 #include <QByteArray>
 
+class KavettaM;
 class RichText;
 
 // A text as word processors open it, on A4
-QByteArray odfOf(RichText &document);
+QByteArray odfOf(const KavettaM &w, RichText &document);

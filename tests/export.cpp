@@ -165,7 +165,8 @@ void Export::documentsAsFiles() {
     red.save(&png, "PNG");
     addFile(Root::Images, 5001, "Red", 503, "image/png,png,503,1", png.data());
     edit(5000, "Sea: 1/2",
-         "<h2>Beach</h2><p>\u4f60 Sand font-weight:600<img src=\"cid:5001\"><img src=\"data:image/png;base64," +
+         "<h2>Beach</h2><p><span style='font-size:20pt; font-weight:600'>Waves</span></p><p>\u4f60 Sand "
+         "font-weight:600<img src=\"cid:5001\"><img src=\"data:image/png;base64," +
              png.data().toBase64() +
              "\"><a href=\"cid:50011\">elsewhere</a></p>"
              "<table width='100%'><tr><td>One<p>Two</p></td><td style='background:transparent; border:1px solid "
@@ -194,9 +195,9 @@ void Export::documentsAsFiles() {
     unzip.start("cmake", {"-E", "tar", "xf", "Sea_ 1_2_5000.odt"});
     QVERIFY(unzip.waitForFinished());
     const QString odf = contents("content.xml");
-    for (const char *there :
-         {"text:outline-level=\"2\"", "Beach</text:span></text:h>", "draw:name=\"Picture2\"", "\u4f60 Sand", "Two",
-          "style:width=\"482pt\"", "fo:font-size=\"10pt\"", "fo:border=\"0.75pt solid"})
+    for (const char *there : {"text:outline-level=\"2\"", "Beach</text:span></text:h>", "text:outline-level=\"1\"",
+                              "Waves</text:span></text:h>", "draw:name=\"Picture2\"", "\u4f60 Sand", "Two",
+                              "style:width=\"482pt\"", "fo:font-size=\"10pt\"", "fo:border=\"0.75pt solid"})
         QVERIFY2(odf.contains(there), there);
     QVERIFY(!odf.contains("background-color=\"#000000\"") && !odf.contains("base64"));
     QVERIFY(!QDir(folder.filePath("Pictures")).isEmpty());
