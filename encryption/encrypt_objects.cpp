@@ -26,13 +26,21 @@ QString mailPage(Database &db, int DBID, const QString &html) {
     return "<html><body>" + Qt::convertFromPlainText(text, Qt::WhiteSpaceNormal) + "</body></html>";
 }
 
-// The plain values of one row, all or none of them
-void encryptRow(Database &db, const Kind &kind, int DBID, const QString &password, const QStringList &columns) {
-    if (columns.isEmpty()) return;
+// What is stored of an object: its own row and those of its files
+struct Part {
+    const Kind *kind;
+    int DBID;
+    QStringList columns = kind->encrypted;
+};
+
+// What takes the place of the values that are still plain
+Values encryptedValues(Database &db, const Part &part, const QString &password) {
+    const Kind &kind = *part.kind;
+    if (part.columns.isEmpty()) return {};
     const QString from = QString(" from %1 where %2=:DBID limit 1").arg(kind.table, kind.key);
-    const Row row = db.row("select " + columns.join(", ") + from, {{"DBID", DBID}});
+    const Row row = db.row("select " + part.columns.join(", ") + from, {{"DBID", part.DBID}});
     Values values;
-    for (const QString &column : columns) {
+    for (const QString &column : part.columns) {
         const QByteArray plain = row[column].toByteArray();
         if (Encrypt::isEncrypted(plain)) continue;
         if (column != kind.html) {
@@ -41,27 +49,43 @@ void encryptRow(Database &db, const Kind &kind, int DBID, const QString &passwor
         }
         const bool isMail = kind.table == "MailObj";
         const QString html = QString::fromUtf8(plain);
-        values << std::pair(column, QVariant(Encrypt::EncryptText(isMail ? mailPage(db, DBID, html) : html, password)));
+        values << std::pair(column,
+                            QVariant(Encrypt::EncryptText(isMail ? mailPage(db, part.DBID, html) : html, password)));
         if (isMail)
             values << std::pair(QString("moTextBody"), values.last().second) << std::pair(QString("moData"), "");
-        if (kind.table == "TIMObj") return encryptTexts(db, DBID, values.last().second.toString());
     }
+    return values;
+}
+
+// All of these or none. The values wait beside the database until the last one is encrypted: no other program waits for
+// that, and they may be too much for the memory.
+void encrypt(Database &db, const QVector<Part> &parts, const QString &password) {
+    db.command("create temp table if not exists Encrypted (part integer, name text, value text)");
+    db.command("delete from temp.Encrypted");
+    for (int i = 0; i < parts.size(); ++i)
+        for (const auto &[column, value] : encryptedValues(db, parts[i], password))
+            db.command("insert into temp.Encrypted values (:part, :name, cast(:value as text))",
+                       {{"part", i}, {"name", column}, {"value", value}});
+    const QVector<Row> values = db.rows("select rowid as row, part, name from temp.Encrypted");
     if (values.isEmpty()) return;
     db.transaction([&] {
-        for (const auto &[column, value] : values)
-            db.run(QString("update %1 set %2=cast(:value as text) where %3=:DBID").arg(kind.table, column, kind.key),
-                   {{"value", value}, {"DBID", DBID}});
+        for (const Row &value : values) {
+            const Part &part = parts[value["part"].toInt()];
+            const QString read = "select value from temp.Encrypted where rowid=:row",
+                          write = QString("update %1 set %2=(%3) where %4=:DBID");
+            const Values row = {{"row", value["row"]}};
+            if (part.kind->table == "TIMObj")  // all days of an appointment have one text
+                encryptTexts(db, part.DBID, db.value(read, row).toString());
+            else
+                db.run(write.arg(part.kind->table, value["name"].toString(), read, part.kind->key),
+                       row + Values{{"DBID", part.DBID}});
+        }
     });
+    db.command("delete from temp.Encrypted");
 }
 
 bool canBeEncrypted(int type) { return type != Entry::DatabaseFile && !kindOf(type).encrypted.isEmpty(); }
 
-// What is stored of an object: its own row and those of its files
-struct Part {
-    const Kind *kind;
-    int DBID;
-    QStringList columns = kind->encrypted;
-};
 QVector<Part> filesOf(Database &db, int DBID, int IDType) {
     QVector<Part> files;
     const auto add = [&](const Kind &owned) {
@@ -201,7 +225,7 @@ Encrypt::PageText Encrypt::textOf(KavettaM &w, const QWidget *widget) {
     }
     Database db(w.DBName);
     const QString password = passwordOf(w, db, openObject(widget), page.type), secret = EncryptText(html, password);
-    for (const Part &part : besidesText(w, db, page)) encryptRow(db, *part.kind, part.DBID, password, part.columns);
+    encrypt(db, besidesText(w, db, page), password);
     return {secret, secret, html.size()};
 }
 
@@ -212,8 +236,7 @@ void Encrypt::watchNewFiles(KavettaM &w) {
             if (!isTicked(page)) continue;
             const int owner = openObject(page.widget);
             for (const Part &file : filesOf(db, owner, page.type))
-                if (file.DBID == object.id)
-                    encryptRow(db, *file.kind, file.DBID, passwordOf(*window, db, owner, page.type), file.columns);
+                if (file.DBID == object.id) encrypt(db, {file}, passwordOf(*window, db, owner, page.type));
         }
     };
 }
@@ -224,7 +247,7 @@ bool Encrypt::EncryptTreeItem(KavettaM &w, int DBID, int IDType, const QString &
     bool all = true;
     for (const Part &part : QVector<Part>{{&kindOf(IDType), DBID}} + filesOf(db, DBID, IDType)) {
         try {
-            encryptRow(db, *part.kind, part.DBID, password, part.columns);
+            encrypt(db, {part}, password);
         } catch (const Failure &) {  // the row is as it was; the next ones may be luckier
             all = false;
         }

@@ -18,8 +18,8 @@ struct Page;
 namespace Encrypt {
 
 // What a page stores as its text. While its box "Encrypt" is ticked that is encrypted, and before this returns so are
-// the files of its object and the PDFs that were made of it. Throws when it can't be: the page and its stored text stay
-// as they are then. When the box was ticked the last time, the user may have the files readable again, too.
+// the files of its object and the PDFs that were made of it. Throws when it can't be: the page and what is stored
+// stay as they are then. When the box was ticked the last time, the user may have the files readable again, too.
 struct PageText {
     QString html;
     QString words;  // without their looks; those of an encrypted page are its html

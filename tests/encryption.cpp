@@ -442,6 +442,24 @@ void Encryption::failuresLoseNothing() {
         QVERIFY2(stored() == before, gpg);
         QCOMPARE(QDir(tmpDir()).entryList({"*Encrypt*"}), QStringList());
     }
+
+    // After the text and one file of a page the disk is full.
+    add(604, {{"binData", "Treasure"}}, note);
+    const auto twoFiles = stored();
+    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(note));
+    KVObject::EditObj(w(), false);
+    QFile program(programs.filePath("gpg"));
+    QVERIFY(program.open(QFile::WriteOnly | QFile::Truncate));
+    program.write(
+        "#!/bin/sh\necho >>$0.runs\n[ $(/usr/bin/wc -l <$0.runs) -lt 3 ] && exec /usr/bin/gpg \"$@\"\nexit 2");
+    program.close();
+    {
+        DialogAnswers answers({"ok"});
+        gui().chkDocEditEncrypt->setChecked(true);
+        gui().btnSaveDoc->click();
+    }
+    QCOMPARE(QFileInfo(programs.filePath("gpg.runs")).size(), 3);
+    QVERIFY(stored() == twoFiles);
     qputenv("PATH", path);
     GnuPG::longestPause = longestPause;
     QCOMPARE(Decrypt::DecryptData(w(), closed).value_or(""), "Treasure");
