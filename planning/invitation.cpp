@@ -3,7 +3,6 @@
 
 #include "core/html.h"
 #include "core/ical.h"
-#include "core/references.h"
 #include "core/time_item.h"
 #include "core/zone.h"
 #include "editor/show_html.h"
@@ -18,7 +17,6 @@
 #include "planning/attachment.h"
 #include "planning/time_page.h"
 #include "tree/copy.h"
-#include "tree/removal.h"
 #include "tree/tree.h"
 
 namespace {
@@ -83,8 +81,8 @@ QString newsOf(const CalendarEvent &event) {
     return event.method == CalendarEvent::Reply ? status.left(1) + status.mid(1).toLower() : "";
 }
 
-// Whether the user has left the mail as it was made: then it says what its calendar says, to the same people.
-bool isUntouched(Database &db, const Row &mail, const Zone &zone) {
+// It says what its calendar says, to the same people.
+bool isAsMade(const Row &mail, const Zone &zone) {
     if (Encrypt::isEncrypted(mail["binData"].toByteArray())) return false;
     const CalendarEvent event = readCalendar(mail["binData"].toString(), zone);
     const QString news = newsOf(event);
@@ -92,42 +90,9 @@ bool isUntouched(Database &db, const Row &mail, const Zone &zone) {
     if (mail["moTextBody"].toString().simplified() != (head + event.description).simplified()) return false;
     QSet<QString> invited = {event.organizer.toLower()};
     for (const Attendee &person : event.attendees) invited << person.address.toLower();
-    for (const Address &person : readAddresses(mail["moToList"].toString() + ';' + mail["moCcList"].toString()))
-        if (!invited.contains(person.address.toLower())) return false;
-    const QVector<int> shown = shownIn(mail["moHTMLBody"].toString());
-    for (const Row &file : db.rows("select binID from binObj where binBelongsToID=:mail", {{"mail", mail["moID"]}}))
-        if (file["binID"] != mail["binID"] && !shown.contains(file["binID"].toInt())) return false;
-    return true;
-}
-
-// Of several mails that were not sent, only the newest tells what holds. The others go, but for those that the user has
-// worked on: these get another name.
-void keepNewest(KavettaM &w, int DBID, int newest) {
-    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
-    if (!item) return;
-    Database db(w.DBName);
-    QVector<Object> outdated;
-    QSet<int> going;
-    for (int i = 0; i < item->childCount(); ++i) {
-        QTreeWidgetItem *child = item->child(i);
-        if (itemType(child) != Entry::Email || itemId(child) == newest) continue;
-        const Row mail = db.row(
-            "select * from MailObj join binObj on binBelongsToID=moID where moID=:mail and moMStatus='N' and "
-            "binDisplayName=:name",
-            {{"mail", itemId(child)}, {"name", calendarFile}});
-        if (mail.isEmpty()) continue;
-        if (isUntouched(db, mail, zoneOf(w.KVGui))) {
-            outdated << objectOf(child);
-            going << itemId(child);
-            continue;
-        }
-        const QString name = GetMsgText(4700).replace("_Title_", mail["moSubject"].toString());
-        db.update("MailObj", {"moID", itemId(child)}, {{"moDisplayName", name}});
-        child->setText(0, name);
-    }
-    if (outdated.isEmpty()) return;
-    closePages(w, going);
-    KVObject::Remove(w, outdated);
+    const QVector<Address> people = readAddresses(mail["moToList"].toString());
+    return std::all_of(people.begin(), people.end(),
+                       [&](const Address &person) { return invited.contains(person.address.toLower()); });
 }
 
 }  // namespace
@@ -175,7 +140,7 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
                        .arg(startOf(*item), item->timLocation.toHtmlEscaped(), zone.toHtmlEscaped()));
     attachToMail(w, mail, calendarFile, "text/calendar", calendarText(event).toUtf8());
     Mail::SaveEmail(w);
-    keepNewest(w, DBID, mail);
+    dropOlderDrafts(w, DBID, mail, calendarFile, [&](const Row &older) { return isAsMade(older, zoneOf(gui)); });
 }
 
 void TIM::nameSending(const Ui_Kavetta &gui) {

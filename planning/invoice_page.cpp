@@ -366,6 +366,8 @@ void Invoice::SaveInvoice(KavettaM &w) {
 
 void Invoice::connectPage(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
+    for (auto *field : gui.stabInvoices->findChildren<QLineEdit *>())  // the Tab key goes to where one writes
+        if (field->isReadOnly()) field->setFocusPolicy(Qt::ClickFocus);
     QObject::connect(gui.txtCreateInvoiceCrDate, &QLineEdit::editingFinished, gui.txtCreateInvoiceDueDate,
                      [&gui] { takeDueDateAlong(gui); });
     if (w.UseInvoicer) return;
@@ -411,7 +413,12 @@ void KavettaM::on_btnInvoiceMailTo_clicked(bool) {
     if (mail < 0) return;
     showHtml(*this, KVGui.txtEmailEditor->textCursor(), introduction);
     Edit::EnforceFontSettings(*this, KVGui.txtEmailEditor);
-    attachToMail(*this, mail, QString(number).replace('/', '_').replace('\\', '_') + ".pdf", "application/pdf", pdf);
+    const QString file = QString(number).replace('/', '_').replace('\\', '_') + ".pdf";
+    attachToMail(*this, mail, file, "application/pdf", pdf);
+    Mail::SaveEmail(*this);
+    dropOlderDrafts(*this, invoice, mail, file, [&](const Row &older) {
+        return older["moTextBody"].toString().simplified() == wordsOf(introduction).simplified();
+    });
 }
 
 void KavettaM::on_actionUseAsInvoice_triggered(bool) {

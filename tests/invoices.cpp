@@ -184,6 +184,10 @@ private slots:
         gui().txtCreateInvoiceFor->setText("Bob, bob@example.org");
         QTest::keyClick(gui().txtCreateInvoiceFor, Qt::Key_Return);
         gui().txtCreateInvoiceDesc_1->setPlainText("Plan; build <test>");
+        gui().stabInvoices->setCurrentWidget(gui().stabInvoiceLines);
+        gui().txtCreateInvoiceVAT_1->setFocus();
+        QTest::keyClick(gui().txtCreateInvoiceVAT_1, Qt::Key_Tab);
+        QVERIFY(gui().txtCreateInvoiceDesc_2->hasFocus());
         QTest::keyClicks(gui().txtCreateInvoicePricePerUnit_1, "1,85");
         QTest::keyClicks(gui().txtCreateInvoiceUnits_1, "0.5");
         QTest::keyClicks(gui().txtCreateInvoiceVAT_1, "19");
@@ -200,6 +204,8 @@ private slots:
         gui().btnInvoiceMailTo->click();  // nobody pressed Recalculate
 
         QCOMPARE(gui().cbxEmailSendTo->currentText(), "Bob");
+        gui().btnInvoiceMailTo->click();  // twice, and only one goes out
+        QCOMPARE(file.value("select count(*) from MailObj").toInt(), 1);
         const Row mailed = db().row("select binData, binDisplayName from binObj where binDisplayName like '%.pdf'");
         QCOMPARE(mailed.value(1).toString(), number + ".pdf");
         const QString text = textOf(mailed.value(0).toByteArray()).simplified();
