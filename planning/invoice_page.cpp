@@ -148,7 +148,16 @@ void showAmounts(const Ui_Kavetta &gui, const InvoiceRecord &invoice) {
 // An invoice stays as it was issued, whatever becomes of its template, until it says something else itself.
 const char Issued[] = "issued";  // what the stored page says
 
-// Of the open invoice. The preview keeps the one that the next invoice begins with.
+// The preview keeps the template that the next invoice begins with: the one chosen last, or that of the newest invoice.
+int templateForNew(KavettaM &w) {
+    const QWidget *viewer = w.KVGui.txtInvoiceViewer;
+    if (openObject(viewer) > 0) return openObject(viewer);
+    const QVariant newest = Database(w.DBName).value(
+        "select invTemplateID from Invoices join DocObj on docID=invTemplateID order by invID desc limit 1");
+    return newest.isNull() ? -1 : newest.toInt();
+}
+
+// Of the open invoice
 void setTemplate(KavettaM &w, int document) {
     QLineEdit *field = w.KVGui.txtCreateInvoiceTemplate;
     const QString sql = "select docDisplayName from DocObj where docID=:document";
@@ -172,7 +181,7 @@ void takeDueDateAlong(const Ui_Kavetta &gui) {
 void fillPage(KavettaM &w, const InvoiceRecord &invoice) {
     const Ui_Kavetta &gui = w.KVGui;
     if (invoice.invTemplateID > 0) setOpenObject(gui.txtInvoiceViewer, invoice.invTemplateID);
-    setTemplate(w, openObject(gui.txtInvoiceViewer));
+    setTemplate(w, templateForNew(w));
     gui.txtInvoiceViewer->clear();
     gui.txtInvoiceViewer->setProperty(Issued, {});
     gui.txtCreateInvoiceID->setText(invoice.invInvoiceID);
@@ -394,7 +403,10 @@ void KavettaM::on_btnSaveInvoice_clicked(bool) { Invoice::SaveInvoice(*this); }
 void KavettaM::SaveInvoice() { Invoice::SaveInvoice(*this); }
 void KavettaM::on_btnSaveInvoiceDefaults_clicked(bool) { Invoice::SaveInvoiceDefaults(*this); }
 void KavettaM::on_btnRecalcInvoice_clicked(bool) { Invoice::RecalcInvoice(*this); }
-void KavettaM::on_btnCreateInvoiceNext_clicked(bool) { KVGui.stabInvoices->setCurrentIndex(1); }
+void KavettaM::on_btnCreateInvoiceNext_clicked(bool) {
+    KVGui.stabInvoices->setCurrentIndex(1);
+    KVGui.txtCreateInvoiceDesc_1->setFocus();  // and not where the last invoice ended
+}
 void KavettaM::on_btnInvoiceDelete_clicked(bool) { deleteShown(*this, KVGui.stabInvoices); }
 
 void KavettaM::on_btnInvoiceMailTo_clicked(bool) {

@@ -141,6 +141,11 @@ private slots:
         QCOMPARE(file.value("select count(*) from binObj where binBelongsToID=:id", {{"id", itemId(next)}}).toInt(), 1);
         KVObject::DeleteObj(w());
 
+        restart();
+        gui().btnCreateNewInvoice->click();
+        QCOMPARE(gui().txtCreateInvoiceTemplate->text(), "Our invoice");
+        gui().btnInvoiceDelete->click();
+
         // Nothing of that is left as it was
         file.run("update MailContacts set mcMailAddress='bob@example.com' where mcID=:bob", {{"bob", bob}});
         removeObjects(file, {page, picture});
