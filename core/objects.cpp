@@ -68,7 +68,8 @@ QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, in
              db.rows("select binID, binType, binDisplayName from binObj where binBelongsToID = :id", {{"id", id}}))
             owned << Object{file["binID"].toInt(), id, file["binType"].toInt(), file["binDisplayName"].toString()};
         if (type == Entry::Invoice) {  // nobody has paid it
-            const Values own = numberAndDates(copy) + Values{{"invStatus", ""}};
+            const QVariant customer = db.value("select invBelongsToID from Invoices where invID = :id", {{"id", id}});
+            const Values own = numberAndDates(copy) + Values{{"invStatus", ""}, {"invBelongsToID", customer}};
             db.update(kind.table, {kind.key, copy}, own);
             copies[0].name = own[0].second.toString();
         }

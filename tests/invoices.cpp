@@ -130,6 +130,7 @@ private slots:
         gui().actionPaste->trigger();
         const QTreeWidgetItem *next = gui().tvKavetta->currentItem();
         QVERIFY(next->text(0).endsWith(QString::number(itemId(next))));
+        QCOMPARE(file.value("select count(*) from Invoices where invBelongsToID=:bob", {{"bob", bob}}).toInt(), 2);
         KVObject::GetDataForViewOrPlay(w(), 10, itemId(next));
         QCOMPARE(gui().txtCreateInvoiceID->text(), next->text(0));
         QCOMPARE(gui().txtCreateInvoiceStatus->text(), QString());
