@@ -139,6 +139,10 @@ private slots:
         gui().btnSaveContact->click();
         make("bob@x.org");
         QCOMPARE(gui().txtContactsEditor->fontWeight(), int(QFont::Normal));
+        activate();
+        gui().tvKavetta->setFocus();
+        gui().actionEdit->trigger();  // what is typed next is for the page
+        QCOMPARE(w().focusWidget(), gui().txtContactsEditor);
     }
 
     void peopleCompleteWhileTyped() {

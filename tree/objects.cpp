@@ -133,7 +133,11 @@ void KVObject::EditObj(KavettaM &w, bool AppendMode) {
     QTreeWidgetItem *item = gui.tvKavetta->currentItem();
     if (!item || itemId(item) <= Root::New) return;
     gui.tvKavetta->goTo(item);
-    open(w, itemType(item), itemId(item), AppendMode ? &Opener::append : &Opener::edit);
+    const int DBID = itemId(item);
+    open(w, itemType(item), DBID, AppendMode ? &Opener::append : &Opener::edit);
+    QWidget *page = shownPage(w);
+    // The next words are for it.
+    if (page && openObject(page) == DBID && gui.tvKavetta->hasFocus()) writeOnPage(w, page);
 }
 
 void KVObject::Properties(KavettaM &w) {
