@@ -77,7 +77,7 @@ static QBrush behind(const QTextBlock &block) {
 
 // Qt shows a heading in the size of its tag, whatever size it has, until the page is stored and opened again. And light
 // words of a dark page come without that: here nobody could read them.
-static void adaptWords(RichText &page) {
+static void adaptWords(QTextDocument &page) {
     QVector<std::pair<QTextCursor, QTextCharFormat>> changed;  // all first: what looks the same afterwards is joined
     QTextCursor words(&page);
     for (QTextBlock block = page.begin(); block.isValid(); block = block.next()) {
@@ -100,6 +100,16 @@ static void adaptWords(RichText &page) {
         QTextCursor(block).setBlockCharFormat(sign);
     }
     for (auto &[place, format] : changed) place.setCharFormat(format);
+}
+
+void clearPageColor(QTextDocument *text) {
+    QTextFrameFormat page = text->rootFrame()->frameFormat();
+    if (page.background().style() == Qt::NoBrush) return;
+    text->setUndoRedoEnabled(false);
+    page.clearBackground();
+    text->rootFrame()->setFrameFormat(page);
+    adaptWords(*text);
+    text->setUndoRedoEnabled(true);
 }
 
 QTextDocumentFragment harmless(const QString &html) {

@@ -15,6 +15,9 @@ void showHtml(KavettaM &w, QTextEdit *page, const QString &html);  // in place o
 // long as it does and is.
 void showHtml(KavettaM &w, const QTextCursor &place, const QString &html, Pictures pictures = Pictures::Any);
 
+// Takes the color of its page from a stranger's text that was just shown, or the user would write black on black there.
+void clearPageColor(QTextDocument *text);
+
 // Qt would give the words the look of what the caret stood in before, and a mail that of the link in the one before.
 void setWords(QTextEdit *editor, const QString &text);
 

@@ -102,6 +102,7 @@ void showMail(KavettaM &w, const MailRecord &mail, const Mail::Text &text) {
     chooseSender(gui, mail);
     gui.chkEmailSendEncrypt->setChecked(text.encrypted);
     setText(w, text);
+    if (mail.isReceived()) clearPageColor(gui.txtEmailEditor->document());
 }
 
 // A letter to nobody keeps its owner, and one whose account is gone its sender.

@@ -39,6 +39,7 @@ private slots:
     void knowsPeopleByName();
     void takesNobodyForSomebodyElse();
     void anAnswerReachesWhoWrote();
+    void whoAnswersADarkMailSeesHisWords();
     void linksBeginLetters();
     void whatIsDroppedOnALetterIsAttached();
     void linksTellWhereTheyLead();
@@ -504,6 +505,22 @@ void Mails::anAnswerReachesWhoWrote() {
     gui().txtEmailViewForward->setText("new@example.org");  // who is no contact yet
     gui().btnEmailViewForward->click();
     QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "new,new@example.org");
+}
+
+void Mails::whoAnswersADarkMailSeesHisWords() {
+    start();
+    view(receive("ann@example.org", "Sale",
+                 "<body bgcolor=\"#000000\"><p style=\"color:#ffffff\">Winter</p><table><tr>"
+                 "<td bgcolor=\"#003366\"><span style=\"color:#ffffff\">Skis</span></td></tr></table></body>",
+                 "2024_Mar_07_09:05"));
+    gui().btnEmailViewReply->click();
+    const QTextDocument &answer = *gui().txtEmailEditor->document();
+    QCOMPARE(answer.rootFrame()->frameFormat().background().style(), Qt::NoBrush);
+    const auto isWhite = [&](const char *word) {
+        return answer.find(word).charFormat().foreground().color() == QColor(Qt::white);
+    };
+    QVERIFY(!isWhite("Winter"));
+    QVERIFY(isWhite("Skis"));
 }
 
 void Mails::linksBeginLetters() {
