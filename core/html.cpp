@@ -217,11 +217,43 @@ private:
     };
     QVector<List> lists;
 
+    static bool hides(QStringView style) {
+        static const QRegularExpression none("display\\s*:\\s*none", QRegularExpression::CaseInsensitiveOption);
+        return none.match(style).hasMatch();
+    }
+
+    // The classes that the style sheets hide wherever the page is read. What holds for some screens or for paper stands
+    // in braces of its own.
+    QSet<QString> hiddenClasses() const {
+        QSet<QString> classes;
+        for (int i = 1; i < pieces.size(); ++i) {
+            if (pieces[i - 1].tag != "style" || pieces[i - 1].closes) continue;
+            static const QRegularExpression comment("/\\*[^*]*+(?:\\*(?!/)[^*]*+)*+(?:\\*/)?+");
+            const QString style = pieces[i].text.toString().remove(comment);
+            QStringView selectors;
+            for (int at = 0, begin = 0, depth = 0; at < style.size(); ++at) {
+                if (style[at] != '{' && style[at] != '}') continue;
+                const QStringView part = QStringView(style).mid(begin, at - begin);
+                begin = at + 1;
+                if (style[at] == '{') {
+                    if (depth++ == 0) selectors = part;
+                } else if (depth > 0 && --depth == 0 && hides(part)) {
+                    for (const QStringView selector : selectors.split(u','))
+                        if (selector.trimmed().startsWith(u'.')) classes << selector.trimmed().mid(1).toString();
+                }
+            }
+        }
+        return classes;
+    }
+
     // Newsletters hide what other programs are to show. For each tag that does, where it is closed; -1 for all others.
     QVector<int> endsOfHidden() const {
-        static const QRegularExpression none("display\\s*:\\s*none", QRegularExpression::CaseInsensitiveOption);
-        const auto hides = [](const Attribute &attribute) {
-            return attribute.name == "style" && attribute.value.toString().contains(none);
+        const QSet<QString> classes = hiddenClasses();
+        const auto hides = [&](const Attribute &attribute) {
+            if (attribute.name == "class" && !classes.isEmpty())
+                for (const QString &name : attribute.value.toString().simplified().split(' '))
+                    if (classes.contains(name)) return true;
+            return attribute.name == "hidden" || (attribute.name == "style" && Writer::hides(attribute.value));
         };
         QVector<int> ends(pieces.size(), -1);
         QHash<QString, QVector<int>> open;

@@ -290,6 +290,9 @@ void Hostile::goodTextStays() {
     QCOMPARE(wordsOf("<p>one</p><p>two &amp; three</p>"), QString("one\ntwo & three"));
     QCOMPARE(wordsOf("<div style='DISPLAY: none'><div>Preview</div>...</div><p>News</p><p style='display:none'>all"),
              QString("News\nall"));
+    QCOMPARE(wordsOf("<style>/* a { */ .big, .pre {display:none} @media print {.news {display:none}}</style>"
+                     "<p class='x pre'>Preview</p><p class=news>News</p><p hidden>Code"),
+             QString("News\nCode"));
 }
 
 void Hostile::takenOverTextFetchesNothing() {
