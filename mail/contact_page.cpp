@@ -2,7 +2,6 @@
 
 #include <QBuffer>
 #include <QFileDialog>
-#include <QStandardPaths>
 #include <QStringListModel>
 
 #include "core/pictures.h"
@@ -16,6 +15,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "transfer/import_files.h"
 #include "tree/objects.h"
 #include "tree/removal.h"
 #include "tree/tree.h"
@@ -188,9 +188,7 @@ void KavettaM::on_btnSaveContact_clicked(bool) { Contact::SaveContact(*this); }
 void KavettaM::on_btnContactsChangeImage_clicked(bool) {
     const QString path = QFileDialog::getOpenFileName(
         this, "Select an image or photo file....., choose the source location of the existing file ",
-        LastUsedImportDir.isEmpty() ? QStandardPaths::writableLocation(QStandardPaths::PicturesLocation)
-                                    : LastUsedImportDir,
-        "(*.gif *.jpg *.jpeg *.png *.tif *.tiff)");
+        firstFolder(LastUsedImportDir, QStandardPaths::PicturesLocation), "(*.gif *.jpg *.jpeg *.png *.tif *.tiff)");
     if (path.isEmpty()) return;
     const BusyCursor busy;
     QFile file(path);

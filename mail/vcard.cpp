@@ -1,7 +1,6 @@
 #include "mail/vcard.h"
 
 #include <QFileDialog>
-#include <QStandardPaths>
 #include <QStatusBar>
 
 #include "core/html.h"
@@ -12,6 +11,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "transfer/import_files.h"
 #include "tree/tree.h"
 
 QString Contact::CreateVCFData(KavettaM &w, int DBID) {
@@ -83,9 +83,7 @@ Taken takeIn(Database &db, const QVector<ContactRecord> &people, int parent) {
 
 void Import::Contacts(KavettaM &w) {
     message(w, 3063);
-    const QString folder = w.LastUsedImportDir.isEmpty()
-                               ? QStandardPaths::writableLocation(QStandardPaths::DownloadLocation)
-                               : w.LastUsedImportDir;
+    const QString folder = firstFolder(w.LastUsedImportDir, QStandardPaths::DownloadLocation);
     const QStringList paths = QFileDialog::getOpenFileNames(&w, GetMsgText(3057), folder, "(*.vcf)");
     if (paths.isEmpty() || !mayLeave(w, w.KVGui.tabContacts)) return;
     const BusyCursor busy;

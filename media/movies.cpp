@@ -80,7 +80,7 @@ void Movie::CreateNewMovie(KavettaM &w) {
     if (!chosen) return;
     if (source == sources[1]) return DownloadFromAddress(w, GetMsgText(3052), 2958);
     const QString path = QFileDialog::getOpenFileName(
-        &w, GetMsgText(3051), w.LastUsedImportDir,
+        &w, GetMsgText(3051), firstFolder(w.LastUsedImportDir, QStandardPaths::MoviesLocation),
         "Movie file types (*.3gp *.3g2 *.mp4 *.ogv *.mov *.qt *.m4u *.mv4 *.mxu *.webm *.flv *.asx *.wm *.wmv *.wmx "
         "*.avi *.movie)");
     if (!path.isEmpty()) showMovie(w, SaveNewMovie(w, QFileInfo(path).completeBaseName(), path, path));

@@ -56,8 +56,8 @@ static const Opens tracks({Entry::Track, {400, 420}}, openTrack, showTrack);
 
 void Track::CreateNewTrack(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
-    const QString path =
-        QFileDialog::getOpenFileName(&w, "Choose an audio file", w.LastUsedTrackDir, "Audio (*.aac *.mp3 *.ogg)");
+    const QString folder = firstFolder(w.LastUsedTrackDir, QStandardPaths::MusicLocation);
+    const QString path = QFileDialog::getOpenFileName(&w, "Choose an audio file", folder, "Audio (*.aac *.mp3 *.ogg)");
     if (path.isEmpty()) return;
     w.LastUsedTrackDir = path.left(path.lastIndexOf('/') + 1);
     if (!isTrack(GetFormatType(GetFileExtension(path)).EntryType)) throw Refused("This is no audio file.");

@@ -28,8 +28,7 @@
 namespace {
 
 QString askFolder(KavettaM &w, const QString &caption) {  // with its closing separator; empty when cancelled
-    const QString start = w.LastUsedSaveAsDir.isEmpty() ? QDir::homePath() : w.LastUsedSaveAsDir;
-    const QString folder = QFileDialog::getExistingDirectory(&w, caption, start);
+    const QString folder = QFileDialog::getExistingDirectory(&w, caption, firstFolder(w.LastUsedSaveAsDir));
     return folder.isEmpty() || folder.endsWith('/') ? folder : folder + '/';
 }
 

@@ -150,8 +150,9 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
 
 void KavettaM::ImportFilesDialog(int parent) {
     if (!databaseIsOpen(*this)) return;
-    const QString folder = LastUsedImportDir.isEmpty() ? QDir::homePath() : LastUsedImportDir;
-    ImportFiles(QFileDialog::getOpenFileNames(this, "Choose files", folder, "All file types (*)"), false, true, parent);
+    const QStringList files =
+        QFileDialog::getOpenFileNames(this, "Choose files", firstFolder(LastUsedImportDir), "All file types (*)");
+    ImportFiles(files, false, true, parent);
 }
 
 void KavettaM::on_actionImportFiles_triggered(bool) {

@@ -1,6 +1,7 @@
 #include "transfer/import_files.h"
 
 #include <QDateTime>
+#include <QDir>
 #include <QFileInfo>
 
 #include "core/formats.h"
@@ -8,6 +9,12 @@
 #include "core/package_file.h"
 #include "core/track_tags.h"
 #include "lang/texts.h"
+
+QString firstFolder(const QString &lastUsed, QStandardPaths::StandardLocation otherwise) {
+    for (const QString &folder : {lastUsed, QStandardPaths::writableLocation(otherwise)})
+        if (!folder.isEmpty() && QFileInfo(folder).isDir()) return folder;
+    return QDir::homePath();
+}
 
 QByteArray readWholeFile(const QString &path, qint64 limit) {
     const QFileInfo before(path);

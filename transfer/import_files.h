@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QStandardPaths>
 #include <QStringList>
 
 #include "core/kinds.h"
@@ -12,6 +13,10 @@ public:
     using Failure::Failure;
     QStringList files;  // those that were refused, when several were to be imported
 };
+
+// Where the user is shown files to choose from: the folder that he used last, or else one of his own. The program works
+// in a folder that he has never seen.
+QString firstFolder(const QString &lastUsed, QStandardPaths::StandardLocation otherwise = QStandardPaths::HomeLocation);
 
 // Each hangs below its parent in the tree, which needn't be its owner.
 Object ImportImageFile(Database &db, const QString &path, int parent, int owner = Root::Images);   // of any kind

@@ -140,8 +140,9 @@ QString listed(const QString &reason, const QStringList &files) {
 
 void KavettaM::on_actionImportDirectoryStructure_triggered(bool) {
     if (flgImportDirIsRunning || !databaseIsOpen(*this)) return;
-    const QString source = QFileDialog::getExistingDirectory(
-        this, GetMsgText(3107), LastUsedImportDir, QFileDialog::ShowDirsOnly | QFileDialog::DontUseNativeDialog);
+    const QString source =
+        QFileDialog::getExistingDirectory(this, GetMsgText(3107), firstFolder(LastUsedImportDir),
+                                          QFileDialog::ShowDirsOnly | QFileDialog::DontUseNativeDialog);
     if (source.isEmpty() || !ask(*this, 2951)) return;
 
     QElapsedTimer time;
