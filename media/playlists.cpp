@@ -112,7 +112,7 @@ void KavettaM::AddTrackToQueue() {
     const int before = KVGui.lstPlaylist->count();
     for (QTreeWidgetItemIterator item(KVGui.tvKavetta, QTreeWidgetItemIterator::Selected); *item; ++item)
         queue(KVGui, *item);
-    if (KVGui.lstPlaylist->count() == before) message(*this, 3008);
+    if (KVGui.lstPlaylist->count() == before) throw Failure(GetMsgHTML(3008), Failure::Html);
 }
 
 void KavettaM::on_actionAddTrackToQueue_triggered(bool) { AddTrackToQueue(); }
@@ -123,7 +123,10 @@ void KavettaM::on_actionMediaRemoveFromQueue_triggered(bool) {
     if (row <= idxPlayList) --idxPlayList;  // what follows the playing entry is still next
 }
 
-void KavettaM::lstPlaylist_dragEnterEvent(QDragEnterEvent *event) { event->accept(); }
+// What comes from elsewhere, such as a file, would add what is chosen in the tree.
+void KavettaM::lstPlaylist_dragEnterEvent(QDragEnterEvent *event) {
+    event->setAccepted(event->source() == KVGui.tvKavetta);
+}
 void KavettaM::lstPlaylist_dragMoveEvent(QDragMoveEvent *event) { event->accept(); }
 void KavettaM::lstPlaylist_dropEvent(QDropEvent *event) {
     event->ignore();  // nothing was taken away from where it came from
