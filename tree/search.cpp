@@ -218,11 +218,13 @@ void showHits(KavettaM &w, const TableSearch &search, const QFuture<Hits> &found
         all += hits.all;
     }
     if (search.type == Entry::Email) std::reverse(all.begin(), all.end());  // the newest first
+    const auto isOwn = [](const Hit &hit) { return hit.sender.toString().isEmpty(); };
+    std::stable_partition(all.begin(), all.end(), isOwn);  // first, as they would seem to be of whoever stands above
     QVector<Line> lines = {heading(search.heading)};
     QVariant latestSender;
     for (const Hit &hit : qAsConst(all)) {
         // Hits in a row of the same one stand below its name.
-        if (!hit.sender.isNull() && hit.sender != latestSender)
+        if (!isOwn(hit) && hit.sender != latestSender)
             lines << Line{"\n   From " + names.value(hit.sender.toString(), hit.sender.toString()), hit.DBID,
                           search.type, true};
         latestSender = hit.sender;
