@@ -182,7 +182,7 @@ std::optional<QStringList> WebPage::ask(const QUrl &site, const QString &text, K
                                         const QVector<Field> &fields) {
     if (silenced) {
         // One that asks without end gets nowhere, not even to the user's next address.
-        if (!sinceSilenced.isValid() || sinceSilenced.hasExpired(1000)) notShown = 0, sinceSilenced.start();
+        if (!sinceSilenced.isValid() || sinceSilenced.hasExpired(2000)) notShown = 0, sinceSilenced.start();
         if (++notShown == 100) {
             if (!leaves) goesTo.clear();
             endProcess(renderProcessPid());

@@ -342,6 +342,7 @@ void Media::theQueuePlaysInTurn() {
     QCOMPARE(w().NowPlayingType, "movie");
     showPage(w(), gui().stabPlaylist);
     gui().lstPlaylist->setFocus();
+    QTRY_VERIFY(gui().lstPlaylist->hasFocus());  // the film may have the keyboard still
     QTest::keyClick(gui().lstPlaylist, Qt::Key_Delete);
     QCOMPARE(gui().lstPlaylist->count(), 2);
 }

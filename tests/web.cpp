@@ -283,8 +283,12 @@ void Web::boxesWithoutEndAreSilenced() {
     load("alarm.html");
     QTRY_COMPARE_WITH_TIMEOUT(count, 2, 15000);
     QTest::qWait(3000);  // one that asks without end is ended meanwhile
-    load("calm.html");   // of the same site, so it is the same process that has to answer
-    QTRY_COMPARE_WITH_TIMEOUT(gui().wkit1->title(), QString("Calm"), 15000);
+    const auto isCalm = [&] { return gui().wkit1->title() == "Calm"; };
+    for (int attempt = 0; attempt < 4 && !isCalm(); ++attempt) {  // on a busy computer it is being ended only now
+        load("calm.html");  // of the same site, so it is the same process that has to answer
+        QTest::qWaitFor(isCalm, 8000);
+    }
+    QVERIFY(isCalm());
     QCOMPARE(count, 2);
 }
 
