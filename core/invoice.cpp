@@ -148,7 +148,29 @@ static QTextDocumentFragment over(const QTextCharFormat &look, const QTextDocume
     return QTextDocumentFragment(copy.get());
 }
 
+// Of "_Desc3_: _Units3_ x _PricePerUnit3_", an invoice of two lines would show ":  x ".
+static void removeUnusedLines(QTextDocument &document, const QMap<QString, TemplateValue> &values) {
+    static const QRegularExpression names("_[A-Za-z]+[1-4]_");
+    const auto isEmpty = [&](const QString &name) {
+        const TemplateValue value = values.value(name);
+        return values.contains(name) && (value.formatted ? value.formatted->isEmpty() : value.text.isEmpty());
+    };
+    for (int number = document.blockCount() - 1; number >= 0; --number) {
+        QTextCursor paragraph(document.findBlockByNumber(number));
+        const QString text = paragraph.block().text(), rest = QString(text).remove(names);
+        bool isUnused = rest != text && !rest.trimmed().isEmpty() && !rest.contains('_') && !paragraph.currentTable();
+        for (auto name = names.globalMatch(text); isUnused && name.hasNext();)
+            isUnused = isEmpty(name.next().captured());
+        if (!isUnused) continue;
+        paragraph.movePosition(QTextCursor::EndOfBlock, QTextCursor::KeepAnchor);
+        paragraph.removeSelectedText();
+        const QTextBlock above = paragraph.block().previous();  // one more step would take a table along
+        if (above.isValid() && !QTextCursor(above).currentTable()) paragraph.deletePreviousChar();
+    }
+}
+
 void fillTemplate(QTextDocument &document, const QMap<QString, TemplateValue> &values) {
+    removeUnusedLines(document, values);
     static const QRegularExpression names("_[A-Za-z]+[1-4]?_");
     for (QTextCursor name = document.find(names); !name.isNull();) {
         const auto value = values.constFind(name.selectedText());

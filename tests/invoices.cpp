@@ -219,7 +219,7 @@ private slots:
              {number, QString("Main Street 1, Town"), QString("Plan; build <test>: 0.5 x 1.85 = 0.92, 19 % are 0.17"),
               QString("Net 0.92 VAT 0.17 total 1.09 EUR")})
             QVERIFY2(text.contains(part), qPrintable(text));
-        QVERIFY2(!text.contains('_' + QString("Desc")), qPrintable(text));
+        QVERIFY2(!text.contains('_' + QString("Desc")) && text.count(" x ") == 1, qPrintable(text));
 
         // The customer leaves the address book. The invoice keeps everything.
         gui().btnShowTabInvoices->click();

@@ -363,6 +363,18 @@ private slots:
                             {"_Desc1_", {"a < b, _InvoiceTotal_\nand more"}},
                             {"_InvoiceTotal_", {"35.70"}}});
         QCOMPARE(page.toPlainText(), "Ann\nMain Street\n_a < b, _InvoiceTotal_\nand more: 35.70 _Unknown_");
+        QTextDocument lines;
+        lines.setHtml("<table><tr><td>Tea</td></tr></table><p>_Desc2_: _Units2_</p>");
+        fillTemplate(lines, {{"_Desc2_", {}}, {"_Units2_", {}}});
+        QVERIFY(lines.toPlainText().contains("Tea") && !lines.toPlainText().contains(':'));
+        lines.setPlainText("_Desc1_: _Units1_\n\n_Desc2_: _Units2_\n_Desc3_: _Units3_\n_Desc2_\nRoom _Room2_");
+        fillTemplate(lines, {{"_Desc1_", {"Tea"}},
+                             {"_Units1_", {"2"}},
+                             {"_Desc2_", {}},
+                             {"_Units2_", {}},
+                             {"_Desc3_", {}},
+                             {"_Units3_", {}}});
+        QCOMPARE(lines.toPlainText(), "Tea: 2\n\n\nRoom _Room2_");
         QVERIFY(page.find("35.70").charFormat().fontItalic());
         QVERIFY(page.find("Ann").charFormat().fontWeight() > QFont::Normal);
     }
