@@ -1,5 +1,6 @@
 #include "core/html.h"
 
+#include <QColor>
 #include <QHash>
 #include <QRegularExpression>
 #include <QSet>
@@ -315,6 +316,28 @@ private:
         }
     }
 
+    // "background: #222 url(...) center": Qt would take no color from it, and light words would stand on white.
+    static QString withColorsOnly(const QString &style) {
+        static const QRegularExpression background("\\bbackground\\s*:([^;}]{1,1000}+)",
+                                                   QRegularExpression::CaseInsensitiveOption);
+        static const QRegularExpression picture("url\\([^)]*\\)?", QRegularExpression::CaseInsensitiveOption);
+        static const QRegularExpression color("#[0-9a-f]{3,8}\\b|\\brgba?\\([^)]{1,50}\\)|\\b[a-z]+\\b",
+                                              QRegularExpression::CaseInsensitiveOption);
+        QString plain;
+        int copied = 0;
+        for (auto found = background.globalMatch(style); found.hasNext();) {
+            const auto match = found.next();
+            for (auto words = color.globalMatch(match.captured(1).remove(picture)); words.hasNext();) {
+                const QString word = words.next().captured();
+                if (!word.contains('(') && !QColor::isValidColor(word)) continue;
+                plain += style.midRef(copied, match.capturedStart() - copied) + "background-color:" + word;
+                copied = match.capturedEnd();
+                break;
+            }
+        }
+        return plain + style.midRef(copied);
+    }
+
     QString harmlessStyle(QString style) const {
         static const QRegularExpression length(
             "(?<![\\w#.])[0-9]{5,}(\\.[0-9]*)?(?=\\s*(px|pt|ex|em|in|cm|mm|pc|%|[;,}\\s]|$))");
@@ -323,7 +346,8 @@ private:
         style = withLinesInPixels(style);
         if (!mayFloat) style.replace("float", "none", Qt::CaseInsensitive);
         // A background that is missing would be a wall of icons.
-        if (!style.contains("cid:") && !style.contains("data:")) style.replace("url(", "none(", Qt::CaseInsensitive);
+        if (!style.contains("cid:") && !style.contains("data:"))
+            style = withColorsOnly(style).replace("url(", "none(", Qt::CaseInsensitive);
         // Without "\" and "&" no letter can hide behind a number.
         if (pictures != Pictures::Any)
             style.replace("&quot;", "'").remove('\\').remove('&').replace("url", "none", Qt::CaseInsensitive);
@@ -387,6 +411,11 @@ private:
         QString written = '<' + tag;
         for (const Attribute &attribute : piece.attributes) {
             if (attribute.name.contains('"') || attribute.name.contains('<')) continue;
+            if (tag == "body" && attribute.name == "text") {  // which Qt doesn't know
+                QString color = harmlessStyle("color:" + attribute.value.toString());
+                written += " style=\"" + color.replace('"', "&quot;") + '"';
+                continue;
+            }
             auto value = harmlessValue(tag, attribute);
             if (!value) continue;
             if (piece.heading && attribute.name == "style")

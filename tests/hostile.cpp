@@ -3,6 +3,7 @@
 
 #include <QClipboard>
 #include <QImageWriter>
+#include <QTextBlock>
 #include <QToolTip>
 #include <QWebEngineView>
 #include <ctime>
@@ -287,6 +288,10 @@ void Hostile::goodTextStays() {
     after.setHtml(tamed("<table><tr><td style='border:solid #2F5496 1.0pt; border-left:none'>x"));
     QVERIFY2(after.toHtml().contains("border-top:1px; border-right:1px; border-bottom:1px;"),
              qPrintable(after.toHtml()));
+    // Light words keep their dark ground, whatever picture belongs on it.
+    after.setHtml(tamed("<body text=white><p style='background:#222222 url(http://x.org/a.png) center'>x"));
+    QCOMPARE(after.begin().blockFormat().background().color(), QColor("#222222"));
+    QCOMPARE(after.begin().begin().fragment().charFormat().foreground().color(), QColor(Qt::white));
     QCOMPARE(wordsOf("<p>one</p><p>two &amp; three</p>"), QString("one\ntwo & three"));
     QCOMPARE(wordsOf("<div style='DISPLAY: none'><div>Preview</div>...</div><p>News</p><p style='display:none'>all"),
              QString("News\nall"));
