@@ -1,3 +1,5 @@
+#include <QDragEnterEvent>
+#include <QMimeData>
 #include <QNetworkProxy>
 #include <QNetworkReply>
 #include <QProcess>
@@ -308,6 +310,11 @@ void Media::theQueuePlaysInTurn() {
         choose(name);
         gui().actionAddTrackToQueue->trigger();
     }
+    QMimeData file;  // of another program, while the stream is chosen in the tree
+    file.setUrls({QUrl::fromLocalFile(song)});
+    QDragEnterEvent drag({5, 5}, Qt::CopyAction, &file, Qt::LeftButton, Qt::NoModifier);
+    QApplication::sendEvent(gui().lstPlaylist->viewport(), &drag);
+    QVERIFY(!drag.isAccepted());
     {
         DialogAnswers answers({"ok", "Evening"});
         gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(Root::Tracks));  // nothing is in it

@@ -315,7 +315,8 @@ private slots:
         QTest::newRow("placeholder that counts") << "tracks"
                                                  << "none" << QStringList{"    Artist Bach - :\n         Suites"};
         QTest::newRow("senders") << "email"
-                                 << "hello" << QStringList{a, mail + "4", x, mail + "3", a, mail + "2", mail + "1"};
+                                 << "hello" << QStringList{mail + "draft", a, mail + "4", x,
+                                                           mail + "3",     a, mail + "2", mail + "1"};
         QTest::newRow("address") << "documents"
                                  << "ANN@" << QStringList{"    ann"};
     }
@@ -332,7 +333,8 @@ private slots:
         db().run(
             "insert into MailObj (moID, moDisplayName, moSendByID, moTextBody, moHTMLBody) values"
             "(1, '1', 'ann@x.org', 'Hello', '_none_'), (2, '2', 'ann@x.org', '_none_', '<b>hello</b>'),"
-            "(3, '3', 'x@y.org', 'hello', ''), (5, '5', 'x@y.org', 'bye', ''), (4, '4', 'ann@x.org', 'hello', '')");
+            "(3, '3', 'x@y.org', 'hello', ''), (6, 'draft', '', 'hello', ''), (5, '5', 'x@y.org', 'bye', ''), (4, '4', "
+            "'ann@x.org', 'hello', '')");
         QComboBox &scopes = *w().KVGui.cbxSearchIn;
         scopes.clear();
         scopes.addItem(scope, scope);
