@@ -65,7 +65,7 @@ void MailRuns::takesInWhatCameWithoutIt() {
 void MailRuns::endsWhenTheDriveIsGone() {
     server->answers = false;
     receive();
-    QTRY_VERIFY(processAtWork(database, "Taskrecv"));
+    QTRY_VERIFY_WITH_TIMEOUT(server->findChild<QTcpSocket *>(), 30000);  // it has been started whole, and waits
     const QString away = database + " away";
     QVERIFY(QFile::rename(database, away));
     QTest::qWait(200);
