@@ -10,6 +10,12 @@ bool isAscii(const QString &text) {
     return std::all_of(text.begin(), text.end(), [](QChar c) { return c.unicode() < 128; });
 }
 
+QString onOneLine(QString text) {
+    for (QChar &c : text)
+        if (c < ' ' || c == QChar(127)) c = ' ';  // a line break could begin another header
+    return text;
+}
+
 QByteArray base64Lines(const QByteArray &data) {
     const int line = 76;
     const QByteArray text = data.toBase64();
@@ -69,18 +75,25 @@ MimePart textPart(const QByteArray &subtype, const QString &text) {
     return part;
 }
 
+// Some programs save a file under an encoded word with its blank, and nothing opens a "Plan.pdf ". So the name stands in
+// front of it once more, as all of today's read it (RFC 2231).
+static QString fileNameParameters(const QString &name) {
+    const QString plain = parameter("filename", name);
+    const QByteArray encoded = onOneLine(name).toUtf8().toPercentEncoding();
+    const int longest = 3 * 255;  // of a file's name; mail servers refuse lines of more than 998 bytes
+    return isAscii(name) || encoded.size() > longest ? plain : "filename*=utf-8''" + encoded + "; " + plain;
+}
+
 MimePart filePart(const QString &type, const QByteArray &data, const QString &name, const char *disposition) {
     MimePart part;
     part.add("Content-Type", type).add("Content-Transfer-Encoding", "base64");
-    part.add("Content-Disposition", disposition + (name.isEmpty() ? QString() : "; " + parameter("filename", name)));
+    part.add("Content-Disposition", disposition + (name.isEmpty() ? QString() : "; " + fileNameParameters(name)));
     part.content = base64Lines(data);
     return part;
 }
 
 QString encodedName(const QString &given, const char *end) {
-    QString text = given;
-    for (QChar &c : text)
-        if (c < ' ' || c == QChar(127)) c = ' ';  // a line break could begin another header
+    const QString text = onOneLine(given);
     if (isAscii(text)) return text;
     // Mail servers refuse lines of more than 998 bytes: what doesn't fit into one word becomes several.
     QString words;

@@ -90,8 +90,8 @@ print(json.dumps({
     "subject": mail["Subject"], "from": people("From"), "to": people("To"), "cc": people("Cc"),
     "date": str(mail["Date"].datetime), "headers": mail.keys(), "defects": [str(d) for p in mail.walk() for d in p.defects],
     "text": mail.get_body(["plain"]).get_content(), "html": mail.get_body(["html"]).get_content(),
-    "files": [[p.get_content_type(), p.get_filename(), p.get_content_disposition(), p["Content-ID"] or "",
-               p.get_payload(decode=True).hex()] for p in mail.iter_attachments()]})))";
+    "files": [[p.get_content_type(), p["Content-Disposition"].params["filename"], p.get_content_disposition(),
+               p["Content-ID"] or "", p.get_payload(decode=True).hex()] for p in mail.iter_attachments()]})))";
     QProcess python;
     python.setProcessChannelMode(QProcess::ForwardedErrorChannel);
     python.start("/usr/bin/python3", {"-c", script});
