@@ -10,6 +10,8 @@
 #include <QSqlRecord>
 #include <atomic>
 
+#include "core/journal.h"
+
 namespace {
 
 // Null texts and bytes would be stored as NULL, which readers of stored files do not expect.
@@ -22,15 +24,6 @@ struct {
     QString file;
     std::atomic<qint64> number = 0;  // the highest one seen
 } kept;
-
-// A journal may name one that several databases share. SQLite deletes it, whatever file that is. Kavetta writes into
-// one database at a time, so only a stranger can have put such a journal there.
-bool isTrap(const QString &journal) {
-    const QByteArray namesOther = QByteArray::fromHex("d9d505f920a163d7");
-    QFile file(journal);
-    return file.size() > namesOther.size() && file.open(QFile::ReadOnly) &&
-           file.seek(file.size() - namesOther.size()) && file.readAll() == namesOther;
-}
 
 void see(qint64 number) {
     qint64 known = kept.number;
@@ -64,7 +57,7 @@ qint64 Database::number() {
 Database::Database(const QString &file, Mode mode) : file(file) {
     if (mode != Create && !QFileInfo(file).isFile())  // SQLite would make an empty one
         throw Failure(unusable("there is no such file"));
-    if (const QString journal = QFileInfo(file).canonicalFilePath() + "-journal"; isTrap(journal))
+    if (const QString journal = QFileInfo(file).canonicalFilePath() + "-journal"; deletesOthers(journal))
         throw Failure(unusable("\"" + journal + "\" beside it would delete another file of yours"));
     // Threads that read side by side would wait for each other to count the memory in use, which nobody asks for.
     [[maybe_unused]] static const int uncounted = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);

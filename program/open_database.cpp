@@ -8,6 +8,7 @@
 #include <QScopeGuard>
 
 #include "core/ids.h"
+#include "core/journal.h"
 #include "core/names.h"
 #include "core/paths.h"
 #include "core/runs.h"
@@ -157,6 +158,7 @@ static DB::Opening openChosen(KavettaM &w) {
         throw Failure("\"" + w.DBName +
                       "\" is write-protected, so Kavetta can't open it. Copy it to a place of your own.");
     fillSelectors(w.KVGui);
+    leaveJournalOfAnother(w.DBName);
     {
         Database db(w.DBName);
         db.distrust();

@@ -13,6 +13,22 @@ class Start : public QObject, protected Program {
     QString mark() { return db().value("select DBName from Kavetta").toString(); }
     static bool opens() { return std::unique_ptr<QMainWindow>(openKavetta(false)) != nullptr; }
 
+    // Leaves the database as a program that was killed while it wrote a large table.
+    void killWhileWriting() {
+        const QString journal = database + "-journal", killed = database + ".killed";
+        {
+            Database writer(database);
+            writer.command("pragma cache_size = 1");  // so that the half reaches the disk
+            writer.command("begin immediate");
+            writer.command(
+                "create table half as with recursive n(i) as (select 1 union all select i + 1 from n where i < 300) "
+                "select randomblob(5000) from n");
+            QVERIFY(QFile::copy(database, killed) && QFile::copy(journal, killed + "-journal"));
+        }
+        QVERIFY(QFile::remove(database) && QFile::rename(killed, database));
+        QVERIFY(QFile::rename(killed + "-journal", journal));
+    }
+
 private slots:
     void marksTheOpenDatabase() {
         start();
@@ -209,21 +225,26 @@ private slots:
     void opensWhatWasKilledWhileWriting() {
         start();
         quit();
-        const QString journal = database + "-journal", killed = database + ".killed";
-        {
-            Database writer(database);
-            writer.command("pragma cache_size = 1");  // so that the half reaches the disk
-            writer.command("begin immediate");
-            writer.command(
-                "create table half as with recursive n(i) as (select 1 union all select i + 1 from n where i < 300) "
-                "select randomblob(5000) from n");
-            QVERIFY(QFile::copy(database, killed) && QFile::copy(journal, killed + "-journal"));
-        }
-        QVERIFY(QFile::remove(database) && QFile::rename(killed, database));
-        QVERIFY(QFile::rename(killed + "-journal", journal));
+        killWhileWriting();
         restart();
         QVERIFY(w().DBOpenWentFine);
         QVERIFY(!db().hasTable("half"));
+    }
+
+    // What the killed program has left beside it is not for the backup.
+    void opensTheBackupOfWhatWasKilled() {
+        start();
+        quit();
+        const QString backup = database + ".backup";
+        QVERIFY(QFile::copy(database, backup));
+        db().command("pragma page_size = 16384");
+        db().command("vacuum");
+        killWhileWriting();
+        QVERIFY(QFile::remove(database) && QFile::rename(backup, database));
+        restart();
+        QVERIFY(w().DBOpenWentFine);
+        QCOMPARE(db().value("pragma integrity_check"), QVariant("ok"));
+        QCOMPARE(gui().txtDocViewer->toPlainText().section('\n', 0, 0), QString("Welcome to Kavetta"));
     }
 
     void staysWhenItCannotClose() {

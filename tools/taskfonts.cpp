@@ -4,6 +4,7 @@
 #include <QTextStream>
 
 #include "core/database.h"
+#include "core/journal.h"
 #include "core/names.h"
 
 namespace {
@@ -85,6 +86,7 @@ int main(int argc, char **argv) {
     out << "Loading/setting specified defaults into : " << arguments[0] << Qt::endl;
     bool opened = false;
     try {
+        leaveJournalOfAnother(arguments[0]);
         Database db(arguments[0]);
         db.distrust();
         const QVector<Row> documents = db.rows("select rowid as row, docDisplayName from DocObj");

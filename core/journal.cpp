@@ -1,0 +1,71 @@
+#include "core/journal.h"
+
+#include <QDataStream>
+#include <QFile>
+#include <QFileInfo>
+#include <QtEndian>
+
+#include "core/background.h"
+#ifdef Q_OS_UNIX
+#include <fcntl.h>
+#endif
+
+namespace {
+
+const QByteArray magic = QByteArray::fromHex("d9d505f920a163d7");
+
+// How often the file was changed
+quint32 changesIn(const QByteArray &firstPage) {
+    return qFromBigEndian<quint32>(firstPage.leftJustified(28).constData() + 24);
+}
+
+// Whether the pages in the journal were those of this file. It has parts, each with the number of its pages in front.
+bool fits(QFile &journal, QFile &database) {
+    const quint32 changes = changesIn(database.read(28));
+    quint32 pagesBefore = 0, pageSize = 0;
+    for (qint64 part = 0; journal.seek(part) && journal.read(magic.size()) == magic;) {
+        QDataStream header(&journal);
+        quint32 count, nonce, sectorSize;
+        header >> count >> nonce >> pagesBefore >> sectorSize >> pageSize;
+        if (header.status() != QDataStream::Ok || pageSize < 512 || sectorSize < 32) return true;  // SQLite refuses it
+        const qint64 start = part + sectorSize, size = 4 + pageSize + 4;
+        count = quint32(qBound<qint64>(0, (journal.size() - start) / size, count));
+        for (quint32 i = 0; i < count && journal.seek(start + i * size); ++i) {
+            quint32 number = 0;
+            header >> number;
+            if (number != 1) continue;
+            return changes - changesIn(journal.read(28)) <= 1;  // one when all was written
+        }
+        part = (start + count * size + sectorSize - 1) / sectorSize * sectorSize;
+    }
+    // Nobody makes the file smaller who hasn't come to its first page yet.
+    return database.size() >= qint64(pagesBefore) * pageSize;
+}
+
+}  // namespace
+
+bool deletesOthers(const QString &journal) {
+    QFile file(journal);
+    return file.size() > magic.size() && file.open(QFile::ReadOnly) && file.seek(file.size() - magic.size()) &&
+           file.readAll() == magic;
+}
+
+void leaveJournalOfAnother(const QString &database) {
+#ifdef Q_OS_UNIX
+    QFile file(database), journal(QFileInfo(database).canonicalFilePath() + "-journal");
+    if (journal.size() == 0 || !file.open(QFile::ReadWrite) || !journal.open(QFile::ReadOnly | QFile::Unbuffered))
+        return;
+    // What SQLite locks before it writes. Another program may be at work, and then the journal is its own.
+    struct flock all = {};
+    all.l_type = F_WRLCK;
+    all.l_whence = SEEK_SET;
+    all.l_start = 0x40000000;
+    all.l_len = 512;
+    if (fcntl(file.handle(), F_SETLK, &all) != 0 || fits(journal, file)) return;
+    const QString aside = besideDatabase(database, "journal");
+    QFile::remove(aside);
+    journal.rename(aside);
+#else
+    Q_UNUSED(database)
+#endif
+}

@@ -1,0 +1,12 @@
+#pragma once
+
+class QString;
+
+// The file in which SQLite keeps what a killed program has overwritten, to put it back at the next start
+
+// Whether it names another file, which SQLite would delete. Kavetta writes into one database at a time, so only a
+// stranger can have put such a journal there.
+bool deletesOthers(const QString &journal);
+// Comes before a database is opened for the first time. When a backup has taken the place of a file that was left half
+// written, that one's journal would destroy it: it goes out of the way.
+void leaveJournalOfAnother(const QString &database);
