@@ -117,11 +117,13 @@ void KavettaM::on_actionWebGotoURL_triggered(bool) {
         showOnWebPage(*this, QUrl::fromUserInput(*address), Whose::Users);
 }
 
-void KavettaM::on_actionWebPageBack_triggered(bool) { GetActiveWeb().second->back(); }
+static void goBack(QWebEngineView *view) { static_cast<WebPage *>(view->page())->back(); }
+
+void KavettaM::on_actionWebPageBack_triggered(bool) { goBack(GetActiveWeb().second); }
 void KavettaM::on_actionWebPageForward_triggered(bool) { GetActiveWeb().second->forward(); }
-void KavettaM::on_btnWebPageBack_clicked(bool) { showWebPage(*this)->back(); }
+void KavettaM::on_btnWebPageBack_clicked(bool) { goBack(showWebPage(*this)); }
 void KavettaM::on_btnWebPageForward_clicked(bool) { showWebPage(*this)->forward(); }
-void KavettaM::on_xbtnWebPageBack_clicked(bool) { showWebPage(*this)->back(); }
+void KavettaM::on_xbtnWebPageBack_clicked(bool) { goBack(showWebPage(*this)); }
 void KavettaM::on_xbtnWebPageForward_clicked(bool) { showWebPage(*this)->forward(); }
 
 void KavettaM::on_actionWebStop_triggered(bool) {

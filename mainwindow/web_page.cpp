@@ -16,7 +16,9 @@
 #include <QStatusBar>
 #include <QTimer>
 #include <QWebEngineCookieStore>
+#include <QWebEngineHistory>
 #include <QWebEngineProfile>
+#include <QWebEngineSettings>
 #include <QWebEngineView>
 
 #include "core/background.h"
@@ -76,7 +78,7 @@ bool WebPage::eventFilter(QObject *target, QEvent *event) {
         if (event->type() == QEvent::ChildAdded) static_cast<QChildEvent *>(event)->child()->installEventFilter(this);
     } else if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::TouchBegin ||
                (event->type() == QEvent::KeyPress && !static_cast<QKeyEvent *>(event)->isAutoRepeat())) {
-        pressed.start();
+        if (isShown()) pressed.start();
     }
     return false;
 }
@@ -110,20 +112,46 @@ bool WebPage::acceptNavigationRequest(const QUrl &address, NavigationType type, 
 }
 
 // There are no further windows: a link that asks for one opens on the same page. Only what has no address, the answer
-// of a form or what the page itself has made, comes in a window that nobody sees.
-class WebPage::Window : public QWebEnginePage {
+// of a form or what the page itself has made, stays the window's, which takes the page's place in the view once it is
+// there. Nobody sees it before.
+class WebPage::Window : public WebPage {
 public:
-    Window(WebPage *opener, bool byUser) : QWebEnginePage(opener->profile(), opener), opener(opener), byUser(byUser) {
-        connect(opener, &QWebEnginePage::loadStarted, this, &QObject::deleteLater);
-        connect(this, &QWebEnginePage::loadFinished, opener, [opener, this](bool arrived) {
-            if (arrived && hasNoAddress)
-                toHtml([opener, address = url()](const QString &html) { opener->setHtml(html, address); });
+    Window(WebPage *opener, bool byUser) : WebPage(opener->view), opener(opener), byUser(byUser) {
+        setParent(opener);
+        for (int i = 0; i <= QWebEngineSettings::PdfViewerEnabled; ++i) {
+            const auto each = QWebEngineSettings::WebAttribute(i);
+            settings()->setAttribute(each, opener->settings()->testAttribute(each));
+        }
+        connect(this, &QWebEnginePage::linkHovered, opener, &QWebEnginePage::linkHovered);
+        connect(opener, &QWebEnginePage::loadStarted, this, [this] {
+            if (!isShown()) deleteLater();
         });
+        const auto showWhenThere = [this](bool arrived) {
+            if (arrived && hasNoAddress && this->opener->isShown()) show();
+        };
+        connect(this, &QWebEnginePage::loadFinished, this, showWhenThere, Qt::QueuedConnection);
     }
+    void back() override {
+        if (history()->canGoBack()) return WebPage::back();
+        showInView(opener);
+        deleteLater();
+    }
+    WebPage *asker() override { return isShown() ? this : opener->asker(); }
 
 private:
+    void show() {
+        // A page could open them without end. Only to those where the user went himself does he go back.
+        if (auto *before = dynamic_cast<Window *>(opener); before && !byUser) {
+            opener = before->opener;
+            setParent(opener);
+            before->deleteLater();
+        }
+        showInView(this);
+        opener->setLifecycleState(LifecycleState::Frozen);  // it goes on when it is seen again
+    }
     bool acceptNavigationRequest(const QUrl &address, NavigationType type, bool isMainFrame) override {
-        if (!opener->isForPages(address)) return false;
+        if (isShown()) return WebPage::acceptNavigationRequest(address, type, isMainFrame);
+        if (!isForPages(address)) return false;
         if (!isMainFrame) return true;
         // A page of this computer may lead to others there.
         const bool isPage = isWebAddress(address) || (address.isLocalFile() && opener->url().isLocalFile());
@@ -136,28 +164,30 @@ private:
         });
         return false;
     }
-    void javaScriptAlert(const QUrl &site, const QString &text) override { opener->javaScriptAlert(site, text); }
-    bool javaScriptConfirm(const QUrl &site, const QString &text) override {
-        return opener->javaScriptConfirm(site, text);
-    }
-    bool javaScriptPrompt(const QUrl &site, const QString &text, const QString &proposal, QString *answer) override {
-        return opener->javaScriptPrompt(site, text, proposal, answer);
-    }
 
-    WebPage *const opener;
+    WebPage *opener;
     const bool byUser;
     bool hasNoAddress = false;
 };
 
 WebPage *WebPage::openerOf(QWebEnginePage *page) {
-    if (auto *own = dynamic_cast<WebPage *>(page)) return own;
-    return page ? dynamic_cast<WebPage *>(page->parent()) : nullptr;
+    auto *own = dynamic_cast<WebPage *>(page);
+    return own ? own->asker() : nullptr;
 }
 
 QWebEnginePage *WebPage::createWindow(WebWindowType type) {
     if (type != WebBrowserTab && type != WebBrowserBackgroundTab) return nullptr;
     return new Window(this, takePress());
 }
+
+bool WebPage::isShown() const { return view->page() == this; }
+
+void WebPage::showInView(WebPage *page) {
+    view->setPage(page);
+    emit view->loadFinished(true);  // the view has missed it
+}
+
+void WebPage::back() { triggerAction(Back); }
 
 void WebPage::close() {
     const QString address = url().toString().toHtmlEscaped();
@@ -180,6 +210,7 @@ static QString shortened(const QString &text) {
 
 std::optional<QStringList> WebPage::ask(const QUrl &site, const QString &text, Kind kind,
                                         const QVector<Field> &fields) {
+    if (WebPage *other = asker(); other != this) return other->ask(site, text, kind, fields);
     if (silenced) {
         // One that asks without end gets nowhere, not even to the user's next address.
         if (!sinceSilenced.isValid() || sinceSilenced.hasExpired(2000)) notShown = 0, sinceSilenced.start();

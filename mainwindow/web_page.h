@@ -26,6 +26,8 @@ public:
     // Whose download it is: that of a window belongs to the page that has opened it. None when both are gone.
     static WebPage *openerOf(QWebEnginePage *page);
 
+    virtual void back();
+
     // In place of the page only a link to it. The engine's own stop() would end the whole program when it comes while
     // the page is printed.
     void close();
@@ -37,6 +39,9 @@ public:
 
 private:
     class Window;
+    virtual WebPage *asker() { return this; }  // the page that the user sees
+    bool isShown() const;
+    void showInView(WebPage *page);
     bool eventFilter(QObject *target, QEvent *event) override;
     bool isForPages(const QUrl &address) const;
     bool acceptNavigationRequest(const QUrl &address, NavigationType type, bool isMainFrame) override;

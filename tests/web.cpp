@@ -22,6 +22,7 @@ private slots:
     void aServerAtHomeNeedsNoWeb();
     void pagesAreShown();
     void pagesStartNoProgramsAndReadNoFiles();
+    void answersOfFormsKeepTheirRules();
     void aLargeFileArrivesWhileTheUserWrites();
     void everyClickGetsOneFile_data();
     void everyClickGetsOneFile();
@@ -183,6 +184,25 @@ void Web::pagesStartNoProgramsAndReadNoFiles() {
           "file.responseText.length; file.open('GET', 'diary.txt'); file.send()</script>");
     gui().wkit1->load(QUrl::fromLocalFile(folder.filePath("saved.html")));
     QTRY_COMPARE_WITH_TIMEOUT(gui().wkit1->title(), QString("Read 0"), 15000);
+}
+
+// What somebody has uploaded to a site is not to read what the user has there, whoever sends him to it.
+void Web::answersOfFormsKeepTheirRules() {
+    write("cats.html",
+          "<title>Cats</title><form action=upload/cat.html method=post target=_blank>"
+          "<button style='position:fixed; left:0; top:0; width:100%; height:100%'>more</button></form>");
+    write("cat.html", "<title>Cat</title><script>document.title = 'Has read ' + document.cookie</script>");
+    goOnline();
+    load("cats.html");
+    QTRY_COMPARE_WITH_TIMEOUT(gui().wkit1->title(), QString("Cats"), 15000);
+    gui().btnShowTabWeb->click();
+    QTest::qWait(500);
+    QTest::mouseClick(gui().wkit1->focusProxy(), Qt::LeftButton, {}, {30, 30});
+    QTRY_VERIFY_WITH_TIMEOUT(gui().wkit1->title() != "Cats", 15000);
+    QTest::qWait(500);
+    QCOMPARE(gui().wkit1->title(), QString("Cat"));
+    gui().btnWebPageBack->click();
+    QTRY_COMPARE(gui().wkit1->title(), QString("Cats"));
 }
 
 void Web::aLargeFileArrivesWhileTheUserWrites() {

@@ -3,7 +3,8 @@
 /NAME serves a file of the folder. In front of the name may stand what goes wrong: /cut/NAME ends half-way, /silent/NAME
 goes on for ever after half of it, /drip/NAME sends a byte now and then, /nolength/NAME doesn't tell its length,
 /to/ADDRESS leads elsewhere, /closed/NAME wants anna's password "open", /member/NAME what the page member.html has given
-as a cookie, and calls the file "Year's account.pdf", /form/NAME answers forms only. It answers for all hosts when a proxy asks it."""
+as a cookie, and calls the file "Year's account.pdf", /form/NAME answers forms only, /upload/NAME allows no scripts. It
+answers for all hosts when a proxy asks it."""
 import base64, http.server, mimetypes, os, sys, threading, time, urllib.parse
 
 
@@ -42,6 +43,8 @@ class Answer(http.server.BaseHTTPRequestHandler):
             self.send_header("Content-Type", mimetypes.guess_type(name or "index.html")[0] or "application/octet-stream")
             if fault == "member" and name != "index.html":
                 self.send_header("Content-Disposition", "attachment; filename=\"Year's account.pdf\"")
+            if fault == "upload":
+                self.send_header("Content-Security-Policy", "sandbox")
             if fault != "nolength":
                 self.send_header("Content-Length", str(size))
             self.end_headers()
