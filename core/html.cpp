@@ -6,6 +6,7 @@
 #include <QSet>
 #include <QTextBlock>
 #include <QTextCursor>
+#include <QTextList>
 #include <QVector>
 #include <array>
 #include <optional>
@@ -461,8 +462,25 @@ QString tamed(const QString &html, Pictures pictures) {
     return Writer(pieces, pictures).html();
 }
 
-void bringBackHeadings(QTextDocument &page, int from, int to) {
+// Some programs give each item its own sign. Qt shows it, but stores only that of the list.
+static void leaveSignToList(const QTextBlock &block) {
+    QTextBlockFormat item = block.blockFormat();
+    const auto sign = QTextListFormat::Style(item.intProperty(QTextFormat::ListStyle));
+    if (sign == QTextListFormat::ListStyleUndefined) return;
+    if (QTextList *list = block.textList(); list && list->itemNumber(block) == 0) {
+        QTextListFormat format = list->format();
+        format.setStyle(sign);
+        list->setFormat(format);
+    }
+    item.clearProperty(QTextFormat::ListStyle);
+    QTextCursor(block).setBlockFormat(item);
+}
+
+void bringBackFormats(QTextDocument &page, int from, int to) {
+    QTextCursor all(&page);
+    all.beginEditBlock();  // the page is laid out once
     for (QTextBlock block = page.findBlock(from); block.isValid() && block.position() <= to; block = block.next()) {
+        leaveSignToList(block);
         const int level = block.userState() - headingState;
         if (level < 1 || level > 6) continue;
         block.setUserState(-1);
@@ -470,6 +488,7 @@ void bringBackHeadings(QTextDocument &page, int from, int to) {
         heading.setHeadingLevel(level);
         QTextCursor(block).mergeBlockFormat(heading);
     }
+    all.endEditBlock();
 }
 
 QString tamedText(const QString &text) {

@@ -17,10 +17,11 @@ enum class Pictures {
 // HTML from anywhere, as Qt's rich text can take it: the same words and formats, but without what keeps it busy for
 // minutes, such as tables in tables in tables, one word of a million letters or a cell margin of a kilometer. All HTML
 // that doesn't stand in the program itself goes through here before it is set; a page that the editor wrote comes out
-// as it was, once bringBackHeadings() has made headings of the paragraphs that stand for them: Qt would show those in
-// the size of their tag, whatever size their words have.
+// as it was, once bringBackFormats() has made headings of the paragraphs that stand for them: Qt would show those in
+// the size of their tag, whatever size their words have. It also gives lists the signs that other programs give to each
+// item, so that they stay when the page is stored.
 QString tamed(const QString &html, Pictures pictures = Pictures::Any);
-void bringBackHeadings(QTextDocument &page, int from = 0, int to = std::numeric_limits<int>::max());
+void bringBackFormats(QTextDocument &page, int from = 0, int to = std::numeric_limits<int>::max());
 // Plain text with breaks in lines that are thousands of letters long: Qt would need minutes for one of some megabytes.
 QString tamedText(const QString &text);
 

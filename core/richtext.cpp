@@ -24,7 +24,7 @@ RichText::~RichText() {
 
 void RichText::setHtml(const QString &html, Pictures pictures) {
     QTextDocument::setHtml(tamed(html, pictures));
-    bringBackHeadings(*this);
+    bringBackFormats(*this);
 }
 
 void RichText::clear() {
@@ -131,6 +131,6 @@ std::unique_ptr<QTextDocument> RichText::copy(const QString &html) {
     waitForPictures();
     std::unique_ptr<QTextDocument> text(clone(this));
     text->setHtml(tamed(html));
-    bringBackHeadings(*text);
+    bringBackFormats(*text);
     return text;
 }

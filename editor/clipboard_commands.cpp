@@ -23,6 +23,42 @@ static void tellMissingPictures(KavettaM &w, const QString &from, const QString 
     if (missing > 0) tellCount(w, 3401, missing);
 }
 
+// Word copies the items of a list as paragraphs that begin with a sign and blanks.
+static QString withLists(const QString &html) {
+    static const QRegularExpression item(
+        "<p\\b((?:(?!mso-list)[^>])*+)mso-list:\\s*l(\\d+)\\s+level([1-9])[^>]*+>((?:(?!</?p\\b).)*+)</p>",
+        QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
+    static const QRegularExpression sign(
+        "<span\\b(?:(?!mso-list)[^>])*+mso-list:\\s*Ignore[^>]*+>"
+        "([^<]*+)(?:<span\\b[^>]*+>[^<]*+</span>)?\\s*</span>",
+        QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression look("\\bclass=(\"[^\"]*\"|'[^']*'|\\w+)");
+    static const QRegularExpression number("^\\(?(?:(\\d)|(i)|(I)|([a-z])|([A-Z]))[\\w.]*[.)]$");
+    const char *const numbers[] = {"disc", "decimal", "lower-roman", "upper-roman", "lower-alpha", "upper-alpha"};
+    QString result;
+    QStringList open;  // the number that Word gives to each list
+    int done = 0;
+    const auto closeTo = [&](int level) {
+        for (; open.size() > level; open.removeLast()) result += "</ul>";
+    };
+    for (auto items = item.globalMatch(html); items.hasNext();) {
+        const QRegularExpressionMatch found = items.next();
+        const QStringRef between = html.midRef(done, found.capturedStart() - done);
+        done = found.capturedEnd();
+        const int level = found.captured(3).toInt();
+        closeTo(!between.trimmed().isEmpty() ? 0 : open.value(level - 1) == found.captured(2) ? level : level - 1);
+        result += between;
+        QString words = found.captured(4);
+        const int kind = number.match(sign.match(words).captured(1).trimmed()).lastCapturedIndex();
+        for (; open.size() < level; open << found.captured(2))
+            result += QString("<ul style=\"list-style-type:%1\">").arg(numbers[qMax(0, kind)]);
+        result += QString("<li %1 style=\"margin:0px; text-indent:0px\">%2</li>")
+                      .arg(look.match(found.captured(1)).captured(), words.remove(sign));
+    }
+    closeTo(0);
+    return result + html.midRef(done);
+}
+
 // Items that are pasted into a list belong to it, and those of lists in them stay below them.
 static void joinList(QTextList *list, const QTextCursor &pasted, int from) {
     if (!list) return;
@@ -58,10 +94,11 @@ static void keepFirstLook(const QTextBlock &first, const QTextDocumentFragment &
 bool pasteText(KavettaM &w, QTextEdit *editor, const QMimeData *copied) {
     if (!copied->urls().value(0).toLocalFile().isEmpty()) return false;  // a file manager adds the address as text
     if (copied->hasHtml() && editor->acceptRichText()) {
-        const QString whole = copied->html();
+        // Browsers put a line break behind what they copy, which no other program shows.
+        const QString whole = copied->html().remove("<br class=\"Apple-interchange-newline\">");
         // A stranger's page can name any picture of the user's, and a mail would take it along.
         const QString html =
-            CopiedText::isFromHere(*copied) ? whole : keepReferences(tamed(whole, Pictures::Enclosed), {});
+            CopiedText::isFromHere(*copied) ? whole : keepReferences(tamed(withLists(whole), Pictures::Enclosed), {});
         const QTextDocumentFragment text = harmless(html);
         if (text.isEmpty()) return false;
         QTextCursor caret = editor->textCursor();

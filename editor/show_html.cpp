@@ -26,7 +26,7 @@ void showHtml(KavettaM &w, QTextEdit *page, const QString &html) {
     page->setCurrentCharFormat({});  // an empty page doesn't go on in the letters of the one before
     Image::InsertAsResource(w, ScanForCIDs(html), page->document());
     page->setHtml(tamed(html));
-    bringBackHeadings(*page->document());
+    bringBackFormats(*page->document());
     page->document()->clearUndoRedoStacks();  // nothing of the user's to take back
     page->document()->setModified(false);
 }
@@ -48,7 +48,7 @@ void showHtml(KavettaM &w, const QTextCursor &place, const QString &html, Pictur
     const bool isInLine = words.block().length() > 1;
     words.insertHtml(tamed(own));
     if (isInLine) place.document()->findBlock(from).setUserState(-1);
-    bringBackHeadings(*place.document(), from, words.position());
+    bringBackFormats(*place.document(), from, words.position());
     words.endEditBlock();
 }
 

@@ -44,6 +44,12 @@ class Writing : public QObject, protected Program {
         box->setCurrentText(name.section(' ', 1));
         emit box->activated(box->currentIndex());
     }
+    void paste(const QString &copied) {
+        auto *html = new QMimeData;
+        html->setHtml(copied);
+        QApplication::clipboard()->setMimeData(html);
+        QTest::keyClick(editor(), Qt::Key_V, Qt::ControlModifier);
+    }
     static QImage picture(const QTextDocument &document) {
         std::unique_ptr<QTextDocument> copy(document.clone());
         QImage image(8, 8, QImage::Format_RGB32);
@@ -265,10 +271,7 @@ private slots:
         editor()->setHtml("<ol><li>a</li><li>b</li></ol><p>end</p>");
         editor()->moveCursor(QTextCursor::Start);
         editor()->moveCursor(QTextCursor::EndOfBlock);
-        auto *html = new QMimeData;
-        html->setHtml(copied);
-        QApplication::clipboard()->setMimeData(html);
-        QTest::keyClick(editor(), Qt::Key_V, Qt::ControlModifier);
+        paste(copied);
         QStringList lines;
         for (QTextBlock block = editor()->document()->begin(); block.isValid(); block = block.next()) {
             const QTextList *list = block.textList();
@@ -276,6 +279,36 @@ private slots:
             lines << (hasDot ? "\u2022 " : list ? list->itemText(block) + ' ' : "") + block.text();
         }
         QTEST(lines.join('\n'), "text");
+    }
+
+    void listsOfOtherProgramsKeepTheirSigns_data() {
+        QTest::addColumn<QString>("copied");
+        const QString item = "<li style='list-style-type:%1'>%2</li>";
+        QTest::newRow("each item has its own")
+            << "<ol>" + item.arg("lower-alpha", "one") + "<ul>" + item.arg("disc", "below") + "</ul>" +
+                   item.arg("lower-alpha", "two") + "</ol><p>end</p><br class=\"Apple-interchange-newline\">";
+        const QString paragraph =
+            "<p class=Item style='text-indent:-18pt;mso-list:l0 level%1 lfo1'><![if !supportLists]><span><span\n"
+            "style='mso-list:Ignore'>%2<span style='font:7pt \"Times\"'>&nbsp; </span></span></span><![endif]>%3</p>\n";
+        QTest::newRow("paragraphs with a sign") << paragraph.arg("1", "a)", "one") +
+                                                       paragraph.arg("2", "\u00b7", "below") +
+                                                       paragraph.arg("1", "b)", "two") + "<p>end</p>";
+    }
+    void listsOfOtherProgramsKeepTheirSigns() {
+        QFETCH(QString, copied);
+        editor()->clear();
+        paste(copied);
+        const auto lines = [&] {
+            QStringList all;
+            for (QTextBlock block = editor()->document()->begin(); block.isValid(); block = block.next()) {
+                QVERIFY2(!block.blockFormat().hasProperty(QTextFormat::ListStyle), "a sign that isn't stored");
+                all << (block.textList() ? block.textList()->itemText(block) : "") + block.text();
+            }
+            QCOMPARE(all.join(' '), "a.one .below b.two end");
+        };
+        lines();
+        editor()->setHtml(page());
+        lines();
     }
 
     void aCopiedItemJoinsTheLine() {
