@@ -53,13 +53,21 @@ void unfold(QTextTable &table) {
 
 // Each paragraph would become a cell.
 void joinParagraphs(const QTextTableCell &cell) {
+    QVector<std::pair<QTextCursor, QString>> signs;  // all first: what leaves a list is counted no more
     QTextCursor cursor = cell.firstCursorPosition();
-    for (;;) {
-        if (QTextList *list = cursor.currentList()) {
-            const QString number = list->itemText(cursor.block());
-            list->remove(cursor.block());
-            cursor.insertText(number + ' ');
+    for (QTextBlock block = cursor.block(); block.isValid() && block.position() <= cell.lastPosition();
+         block = block.next())
+        if (const QTextList *list = block.textList()) {
+            const QTextListFormat format = list->format();
+            const bool isCounted = format.style() <= QTextListFormat::ListDecimal;
+            signs << std::pair(QTextCursor(block), QString(qMax(0, format.indent() - 1) * 4, QChar::Nbsp) +
+                                                       (isCounted ? list->itemText(block) : "\u2022") + ' ');
         }
+    for (auto &[item, sign] : signs) {
+        item.currentList()->remove(item.block());
+        item.insertText(sign);
+    }
+    for (;;) {
         cursor.movePosition(QTextCursor::EndOfBlock);
         if (cursor.position() >= cell.lastPosition()) return;
         cursor.deleteChar();
@@ -198,13 +206,19 @@ void prepareFormats(QTextDocument &page) {
 }
 
 // Qt knows no headings there, from which a table of contents is made, and gives a pasted picture all its data as name.
+// The signs of its lists are empty squares and touch the words, whose second line begins below the sign.
 QByteArray adapted(const QTextDocument &page, const QByteArray &xml) {
     QHash<QString, int> headings;  // by the names that Qt gives their formats
     for (QTextBlock block = page.begin(); block.isValid(); block = block.next())
         if (const int level = block.blockFormat().headingLevel(); level > 0)
             headings["p" + QString::number(block.blockFormatIndex())] = level;
     static const QRegularExpression changed("<text:p text:style-name=\"(p[0-9]+)\"|</text:p>|draw:name=\"[^\"]*\"");
-    const QString text = QString::fromUtf8(xml);
+    const QString text =
+        QString::fromUtf8(xml)
+            .replace("bullet-char=\"\u25a1\"", "bullet-char=\"\u25aa\"")
+            .replace("bullet-char=\"\u25cf\"", "bullet-char=\"\u2022\"")
+            .replace("text:space-before=",
+                     "text:min-label-width=\"5mm\" text:min-label-distance=\"1mm\" text:space-before=");
     QString result;
     int done = 0, pictures = 0;
     bool isHeading = false;
