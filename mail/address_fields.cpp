@@ -67,7 +67,9 @@ std::optional<QVector<Address>> Mail::meant(KavettaM &w, QLineEdit *field) {
     if (offers->completionCount() == 1) return isOpen ? findPeople(db, offers->currentCompletion()) : people;
     w.statusBar()->showMessage(GetMsgText(4350), 5000);
     QTimer::singleShot(0, field, [field] {  // the key that brought us here closes the list
-        if (field->hasFocus() && !field->text().isEmpty()) field->completer()->complete();
+        if (!field->isVisible() || field->text().isEmpty()) return;
+        field->setFocus();
+        field->completer()->complete();
     });
     return {};
 }

@@ -96,7 +96,8 @@ void RadioStream::SaveRadioStream(KavettaM &w) {
 
 void RadioStream::PlayStream(KavettaM &w) {
     if (!playerIsThere(w)) return;
-    const QString address = w.KVGui.txtOnlineRadioStreamURL->text().trimmed();
+    QString address = w.KVGui.txtOnlineRadioStreamURL->text().trimmed();
+    if (!address.isEmpty() && !address.contains("://")) address.prepend("http://");  // as everybody leaves it out
     address.indexOf("://") > 0 ? playHere(w, "radiostream", address) : stopPlaying(w);
 }
 

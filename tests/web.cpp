@@ -304,9 +304,9 @@ void Web::boxesWithoutEndAreSilenced() {
     QTRY_COMPARE_WITH_TIMEOUT(count, 2, 15000);
     QTest::qWait(3000);  // one that asks without end is ended meanwhile
     const auto isCalm = [&] { return gui().wkit1->title() == "Calm"; };
-    for (int attempt = 0; attempt < 4 && !isCalm(); ++attempt) {  // on a busy computer it is being ended only now
-        load("calm.html");  // of the same site, so it is the same process that has to answer
-        QTest::qWaitFor(isCalm, 8000);
+    for (int attempt = 0; attempt < 4; ++attempt) {  // on a busy computer it is being ended only now
+        load("calm.html");                           // of the same site, so it is the same process that has to answer
+        if (QTest::qWaitFor(isCalm, 8000)) break;
     }
     QVERIFY(isCalm());
     QCOMPARE(count, 2);
