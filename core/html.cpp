@@ -7,6 +7,7 @@
 #include <QTextBlock>
 #include <QTextCursor>
 #include <QTextList>
+#include <QTextTable>
 #include <QVector>
 #include <array>
 #include <optional>
@@ -137,12 +138,13 @@ int tablesThatFit(const QVector<Piece> &pieces) {
     return tables;
 }
 
-// A number that is far too large for a page; others stay as they are
+// A number that is far too large for a page, or too small; others stay as they are
 QString shortened(const QString &value, double most) {
     const bool isPart = value.endsWith('%');
     bool isNumber = false;
     const double number = (isPart ? value.chopped(1) : value).toDouble(&isNumber);
-    return isNumber && !(number <= most) ? QString::number(most) + (isPart ? "%" : "") : value;
+    if (!isNumber || qAbs(number) <= most) return value;
+    return QString::number(number < 0 ? 0 : most) + (isPart ? "%" : "");
 }
 
 // Office programs give the width of a table's lines in points, behind their style and color. Qt reads it in pixels only
@@ -179,8 +181,8 @@ bool beginsWith(const QString &address, std::initializer_list<const char *> sche
 
 class Writer {
 public:
-    Writer(const QVector<Piece> &pieces, Pictures pictures)
-        : pieces(pieces), pictures(pictures), deepest(tablesThatFit(pieces)) {
+    Writer(const QVector<Piece> &pieces, Pictures pictures, bool hasStyle)
+        : pieces(pieces), pictures(pictures), hasStyle(hasStyle), deepest(tablesThatFit(pieces)) {
         // Each thing that text flows around is compared with all others.
         const auto canFloat = [](const Piece &piece) { return piece.tag == "img" || piece.tag == "table"; };
         mayFloat = std::count_if(pieces.begin(), pieces.end(), canFloat) < 500;
@@ -208,6 +210,7 @@ public:
 private:
     const QVector<Piece> &pieces;
     const Pictures pictures;
+    const bool hasStyle;
     const int deepest;
     bool mayFloat;
     QString out;
@@ -340,9 +343,15 @@ private:
     }
 
     QString harmlessStyle(QString style) const {
+        if (!hasStyle) return {};
         static const QRegularExpression length(
-            "(?<![\\w#.])[0-9]{5,}(\\.[0-9]*)?(?=\\s*(px|pt|ex|em|in|cm|mm|pc|%|[;,}\\s]|$))");
+            "(?<![\\w#.])([0-9]{5,}(\\.[0-9]*)?|[0-9.]+e[0-9]+|nan|inf(inity)?)"
+            "(?=\\s*(px|pt|ex|em|in|cm|mm|pc|%|[;,}\\s]|$))",
+            QRegularExpression::CaseInsensitiveOption);
         style.replace(length, "9999");
+        static const QRegularExpression upwards("line-height\\s*:\\s*-[^;}]*",
+                                                QRegularExpression::CaseInsensitiveOption);
+        style.replace(upwards, "line-height:normal");
         style.remove("@import", Qt::CaseInsensitive);
         style = withLinesInPixels(style);
         if (!mayFloat) style.replace("float", "none", Qt::CaseInsensitive);
@@ -361,6 +370,7 @@ private:
                                               "border", "hspace", "vspace",      "size"};
         const QString &name = attribute.name, value = attribute.value.toString();
         if (name == "style") return harmlessStyle(value);
+        if (!hasStyle && tag != "img" && lengths.contains(name)) return {};
         if (lengths.contains(name)) return shortened(value, 9999);
         if (name == "colspan" || name == "rowspan") {
             const QString cells = shortened(value, name == "colspan" ? 50 : 500);
@@ -446,6 +456,64 @@ private:
     }
 };
 
+// How tall a page may become, from what it is written of
+double heightOf(const QTextDocument &page) {
+    double height = 0;
+    for (QTextBlock block = page.begin(); block.isValid(); block = block.next()) {
+        double line = 20, breaks = 1;
+        for (auto i = block.begin(); !i.atEnd(); ++i) {
+            const QTextCharFormat format = i.fragment().charFormat();
+            const double pixels = format.intProperty(QTextFormat::FontPixelSize), points = format.fontPointSize();
+            line = std::max({line, 1.5 * pixels, 2 * points});
+            breaks += i.fragment().text().count(QChar::LineSeparator);
+        }
+        const QTextBlockFormat format = block.blockFormat();
+        height += (breaks + block.length() * line / 1000) * std::max(line, format.lineHeight(line, 1)) +
+                  format.topMargin() + format.bottomMargin();
+    }
+    const std::function<void(const QTextFrame *)> add = [&](const QTextFrame *frame) {
+        const QTextFrameFormat format = frame->frameFormat();
+        height += format.topMargin() + format.bottomMargin() + 2 * (format.padding() + format.border());
+        if (const auto *table = qobject_cast<const QTextTable *>(frame)) {
+            const QTextTableFormat all = table->format();
+            height += table->rows() * (2 * (all.cellPadding() + all.border()) + all.cellSpacing());
+            for (int row = 0; row < table->rows(); ++row)
+                for (int column = 0; column < table->columns(); ++column) {
+                    const QTextTableCellFormat cell = table->cellAt(row, column).format().toTableCellFormat();
+                    height += cell.topPadding() + cell.bottomPadding();
+                }
+        }
+        for (const QTextFrame *child : frame->childFrames()) add(child);
+    };
+    add(page.rootFrame());
+    return height;
+}
+
+// Qt never comes to the end of a page that is taller than eight million points.
+bool isEndless(const QString &html, const QVector<Piece> &pieces) {
+    constexpr double most = 6'000'000;
+    // Few pages have such lengths that it is worth a look.
+    static const QRegularExpression length(
+        "(?|(?<!width)[:\\s]([0-9]{2,}|[0-9.]{3,})(px|pt|em|ex|%)|line-height:\\s*([0-9]{2,})\\s*(;))");
+    double longest = 20, times = 1;
+    for (auto found = length.globalMatch(html); found.hasNext();) {
+        const QRegularExpressionMatch match = found.next();
+        const double number = match.capturedRef(1).toDouble();
+        const QStringRef unit = match.capturedRef(2);
+        if (unit == "%" || unit == ";")
+            times = std::max(times, unit == "%" ? number / 100 : number);
+        else
+            longest = std::max(longest, unit.startsWith('e') ? 20 * number : number);
+    }
+    const double narrow = std::min(1.0, longest / 500);  // how many lines a letter can need
+    double lines = pieces.size();
+    for (const Piece &piece : pieces) lines += narrow * piece.text.size();
+    if (lines * longest * (times + 4) < most) return false;  // each with its margins
+    RichText page;
+    page.QTextDocument::setHtml(html);
+    return heightOf(page) > most;
+}
+
 }  // namespace
 
 QString tamed(const QString &html, Pictures pictures) {
@@ -459,7 +527,8 @@ QString tamed(const QString &html, Pictures pictures) {
         piece.heading = piece.tag[1].digitValue();
         piece.tag = "p";
     }
-    return Writer(pieces, pictures).html();
+    const QString written = Writer(pieces, pictures, true).html();
+    return isEndless(written, pieces) ? Writer(pieces, pictures, false).html() : written;
 }
 
 // Some programs give each item its own sign. Qt shows it, but stores only that of the list.

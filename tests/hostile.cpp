@@ -33,6 +33,7 @@ private slots:
     void textReadsNoFile();
     void textKeepsNobodyWaiting_data();
     void textKeepsNobodyWaiting();
+    void noPageIsEndless();
     void plainTextKeepsNobodyWaiting();
     void goodTextStays();
     void takenOverTextFetchesNothing();
@@ -250,6 +251,24 @@ void Hostile::textKeepsNobodyWaiting() {
     const double seconds = double(clock() - begin) / CLOCKS_PER_SEC;
     QVERIFY2(seconds < 2, qPrintable(QString::number(seconds)));
     QVERIFY(editor.toPlainText().contains("Word") || editor.toPlainText().contains("words"));
+}
+
+// Where lengths grow beyond all bounds, Qt lays a page out for ever.
+void Hostile::noPageIsEndless() {
+    QTextEdit editor;
+    prepareEditor(&editor);
+    for (const QString &html :
+         {QString("<td style='padding:1e9px'>Word"), QString("<td style='margin:nanem; line-height:-99999'>Word"),
+          QString("<table cellspacing=-2147483648><tr><td>Word"),
+          "<p style='font-size:9999px'>" + QString("Word ").repeated(2000),
+          QString("<p style='margin-top:999em'>Word").repeated(1000),
+          "<style>p{font-size:999px; line-height:999%}</style>" + QString("<p>Word").repeated(2000)}) {
+        editor.setHtml(tamed(html));
+        editor.moveCursor(QTextCursor::End);
+        QVERIFY(editor.toPlainText().contains("Word"));
+    }
+    const QString large = "<p style=\" font-size:72pt;\">Title</p><p>" + QString("Word ").repeated(100'000);
+    QVERIFY(tamed(large).contains("72pt"));
 }
 
 void Hostile::plainTextKeepsNobodyWaiting() {
