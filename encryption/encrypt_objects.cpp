@@ -16,6 +16,7 @@
 #include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/web.h"
 
 namespace {
 
@@ -255,14 +256,35 @@ bool Encrypt::EncryptTreeItem(KavettaM &w, int DBID, int IDType, const QString &
     return all;
 }
 
-void Encrypt::EncryptForOthers(KavettaM &w, int moID) {
+// An answer takes the files of a mail back. One that came closed and opens with the private password can only be from
+// somebody who has a copy of it, and who would get it with the password that he knows.
+static bool mayOpenForOthers(KavettaM &w, Database &db, const QVector<Closed> &cameClosed) {
+    QStringList names;
+    for (const Closed &file : cameClosed) {
+        const QString sql = QString("select %1 from %2 where rowid=:row").arg(file.column, file.table);
+        const QByteArray stored = db.value(sql, {{"row", file.row}}).toByteArray();
+        if (Decrypt::DecryptData(w, stored, Decrypt::OnFailure::Silent) &&
+            Encrypt::passwordOf(w, stored) == w.PasswdPrivate)
+            names << file.name;
+    }
+    return names.isEmpty() || askToOpen(w, 4950, names.join(", "));
+}
+
+bool Encrypt::EncryptForOthers(KavettaM &w, int moID) {
     const Values mail = {{"moID", moID}};
     Database db(w.DBName);
+    // What was encrypted here keeps the size that it had before.
+    if (!mayOpenForOthers(
+            w, db,
+            closedIn(db, kindOf(Entry::AnyFile), "binBelongsToID=:moID and binSize=length(binData)", mail) +
+                closedIn(db, kindOf(Entry::Track), "toBelongsToID=:moID and toSize=length(toData)", mail)))
+        return false;
     changePasswords(w, db,
                     closedIn(db, kindOf(Entry::Email), "moID=:moID", mail) +
                         closedIn(db, kindOf(Entry::AnyFile), "binBelongsToID=:moID", mail) +
                         closedIn(db, kindOf(Entry::Track), "toBelongsToID=:moID", mail),
                     w.PasswdPublic);
+    return true;
 }
 
 void Encrypt::EncryptForOthers(KavettaM &w, const QString &package, const QString &password) {

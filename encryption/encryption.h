@@ -49,8 +49,8 @@ bool EncryptTreeItem(KavettaM &w, int DBID, int IDType, const QString &password)
 // A stored value that opens with this password from now on. None when the user can't open it himself.
 std::optional<QByteArray> changePassword(KavettaM &w, const QByteArray &stored, const QString &password);
 // Whoever gets an email or a package knows one password, and all that is encrypted in it has to open with that one.
-// Throws when some of it can't.
-void EncryptForOthers(KavettaM &w, int moID);
+// Throws when some of it can't. False when the user doesn't want to open for others what came from somebody else.
+bool EncryptForOthers(KavettaM &w, int moID);
 void EncryptForOthers(KavettaM &w, const QString &package, const QString &password);
 
 }  // namespace Encrypt

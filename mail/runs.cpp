@@ -145,7 +145,7 @@ void Mail::SendMail(KavettaM &w, int DBID) {
     if (mayHaveArrived(db, DBID) && !ask(w, 4100)) return;
     if (!askPassword(w, *account, account->smtp)) return;
 
-    Encrypt::EncryptForOthers(w, DBID);
+    if (!Encrypt::EncryptForOthers(w, DBID)) return;
     const QString begins = "Preparing mail and possible attachments";
     setStatus(w, "SendMail", begins);
     setMailOnItsWay(db, DBID);

@@ -25,6 +25,7 @@ private slots:
     void whatIsSavedAgainKeepsItsPassword();
     void whatWasMadeOfAPageIsAsSecret();
     void aMailOpensWithThePasswordForSharing();
+    void whatCameLockedStaysLocked();
     void failuresLoseNothing();
 
 private:
@@ -414,6 +415,21 @@ void Encryption::aMailOpensWithThePasswordForSharing() {
     QCOMPARE(data("select binData from binObj where binDisplayName='map.txt'").value_or(""), "3 steps north");
     QCOMPARE(data("select binData from binObj where binDisplayName='diary.txt'").value_or(""), "Dear diary");
     QCOMPARE(data("select toData from TrackObj").value_or(""), "la la");
+}
+
+// A thief with a copy of a private file sends it, and the answer would bring it back with the password for sharing.
+void Encryption::whatCameLockedStaysLocked() {
+    start();
+    setPasswords();
+    addBranch();
+    const QByteArray stolen = Encrypt::EncryptData("Dear diary", w().PasswdPrivate);
+    const int file = add(604, {{"binBelongsToID", mail}, {"binSize", stolen.size()}, {"binData", stolen}}, mail);
+    const auto data = [&] { return db().value("select binData from binObj where binID=:id", {{"id", file}}); };
+    DialogAnswers answers({"no", "yes"});
+    QVERIFY(!Encrypt::EncryptForOthers(w(), mail));
+    QCOMPARE(data().toByteArray(), stolen);
+    QVERIFY(Encrypt::EncryptForOthers(w(), mail));
+    QCOMPARE(Encrypt::passwordOf(w(), data().toByteArray()), w().PasswdPublic);
 }
 
 void Encryption::failuresLoseNothing() {
