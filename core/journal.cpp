@@ -52,9 +52,10 @@ bool deletesOthers(const QString &journal) {
 
 void leaveJournalOfAnother(const QString &database) {
 #ifdef Q_OS_UNIX
+    const QString aside = besideDatabase(database, "journal");
     QFile file(database), journal(QFileInfo(database).canonicalFilePath() + "-journal");
-    if (journal.size() == 0 || !file.open(QFile::ReadWrite) || !journal.open(QFile::ReadOnly | QFile::Unbuffered))
-        return;
+    if (journal.size() == 0) return void(QFile::remove(aside));  // nobody has asked for it since the last start
+    if (!file.open(QFile::ReadWrite) || !journal.open(QFile::ReadOnly | QFile::Unbuffered)) return;
     // What SQLite locks before it writes. Another program may be at work, and then the journal is its own.
     struct flock all = {};
     all.l_type = F_WRLCK;
@@ -62,7 +63,6 @@ void leaveJournalOfAnother(const QString &database) {
     all.l_start = 0x40000000;
     all.l_len = 512;
     if (fcntl(file.handle(), F_SETLK, &all) != 0 || fits(journal, file)) return;
-    const QString aside = besideDatabase(database, "journal");
     QFile::remove(aside);
     journal.rename(aside);
 #else
