@@ -72,6 +72,25 @@ QVector<Object> belongingsOf(Database &db, const QVector<Object> &objects) {
     return found;
 }
 
+QVector<Object> playedBy(Database &db, const QVector<Object> &objects) {
+    const QHash<QString, int> types = {
+        {"Audio", Entry::Track}, {"Video", Entry::Movie}, {"Bookmark", Entry::MovieStream}};
+    QVector<Object> found;
+    for (const Object &list : objects) {
+        if (list.type != Entry::Playlist) continue;
+        const QVariant text = db.value("select binData from binObj where binID = :id", {{"id", list.id}});
+        for (const PlaylistEntry &entry : readPlaylist(QString::fromUtf8(text.toByteArray()))) {
+            const Kind &kind = kindOf(types.value(entry.kind, Entry::AnyFile));
+            if (!db.hasTable(kind.table)) continue;
+            const QString sql = QString("select %1 from %2 where %3 = :id").arg(kind.type, kind.table, kind.key);
+            const QVariant type = db.value(sql, {{"id", entry.DBID}});
+            const QString name = entry.name.mid(entry.kind.size() + 2);
+            if (type.isValid()) found << Object{entry.DBID, list.id, type.toInt(), name};
+        }
+    }
+    return found;
+}
+
 QVector<Object> textsThatShow(Database &db, const QSet<int> &pictures) {
     if (pictures.isEmpty()) return {};
     const Kind &files = kindOf(Entry::AnyFile);

@@ -7,6 +7,10 @@
 // it is stored: a picture can be shown by one text and belong to another, which then needs it too.
 QVector<Object> belongingsOf(Database &db, const QVector<Object> &objects);
 
+// What playlists play. It isn't theirs and stays when they go, but who gets a playlist needs it. The `parent` of each
+// is the playlist.
+QVector<Object> playedBy(Database &db, const QVector<Object> &objects);
+
 // All objects that these texts name: what they show, and where their links lead.
 QSet<int> namedBy(Database &db, const QVector<Object> &objects);
 

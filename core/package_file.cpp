@@ -16,22 +16,19 @@ namespace {
 // Objects on their way from one database to another, by their old numbers
 struct Moved {
     int target;
-    QString table;
+    int type;
 };
 using Moving = QHash<int, Moved>;
 
 void add(Moving &moving, const TreeRow &row, int target) {
-    const int type = row.type.toInt();
-    // These two hold nothing but numbers of the tree that they come from.
-    const bool stays = type == Entry::Playlist || type == Entry::Bookmark;
-    if (!moving.contains(row.id)) moving[row.id] = {target, stays ? QString() : kindOf(type).table};
+    if (!moving.contains(row.id)) moving[row.id] = {target, row.type.toInt()};
 }
 
 void list(Database &db, const Moving &moving) {
     db.run("create temp table Moved (number integer primary key, target integer, kind text)");
     auto next = moving.begin();
     db.insertAll("Moved", {"number", "target", "kind"}, moving.size(), [&](int) {
-        const Row row = {next.key(), next->target, next->table};
+        const Row row = {next.key(), next->target, kindOf(next->type).table};
         ++next;
         return row;
     });
@@ -95,6 +92,25 @@ void rewriteTexts(Database &db, const Kind &kind, qint64 lastBefore, const QHash
     }
 }
 
+// Playlists and bookmarks hold nothing but numbers. What didn't come along would mean another object here.
+void rewriteNumbers(Database &db, const Moving &moving) {
+    for (const Moved &moved : moving) {
+        if (moved.type != Entry::Playlist && moved.type != Entry::Bookmark) continue;
+        const QVariant stored = db.value("select binData from main.binObj where binID = :id", {{"id", moved.target}});
+        const QString text = QString::fromUtf8(stored.toByteArray());
+        QString rewritten = text;
+        if (moved.type == Entry::Playlist) {
+            QVector<PlaylistEntry> arrived;
+            for (const PlaylistEntry &entry : readPlaylist(text))
+                if (moving.contains(entry.DBID)) arrived << entry, arrived.last().DBID = moving[entry.DBID].target;
+            rewritten = playlistText(arrived);
+        } else if (!isRoot(text.toInt())) {
+            rewritten = QString::number(moving.value(text.toInt()).target);
+        }
+        db.update("binObj", {"binID", moved.target}, {{"binData", rewritten.toUtf8()}});
+    }
+}
+
 // From the attached database, in one pass over each table
 void copyObjects(Database &db, const Moving &moving, bool renumber) {
     QHash<int, int> newIDs;
@@ -105,6 +121,7 @@ void copyObjects(Database &db, const Moving &moving, bool renumber) {
         copyRows(db, kind, renumber);
         if (renumber) rewriteTexts(db, kind, last, newIDs);
     }
+    if (renumber) rewriteNumbers(db, moving);
 }
 
 }  // namespace

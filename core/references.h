@@ -3,6 +3,7 @@
 #include <QHash>
 #include <QSet>
 #include <QStringList>
+#include <QVector>
 
 // Rich text names other objects, mostly its images, as "cid:1234".
 
@@ -17,3 +18,12 @@ QString keepReferences(const QString &HTMLBody, const QSet<int> &own);
 // Gives every reference its new number in one pass, so that 1234 is never taken for 12345, nor a new number for an old
 // one. References to objects that the map lacks stay.
 QString rewriteReferences(const QString &HTMLBody, const QHash<int, int> &newIDs);
+
+// A playlist is stored as "name,kind,identifier;" for each entry.
+struct PlaylistEntry {
+    QString name;  // "Audio: Song"
+    QString kind;  // "Audio", "Video" or "Bookmark"
+    int DBID;
+};
+QString playlistText(const QVector<PlaylistEntry> &entries);
+QVector<PlaylistEntry> readPlaylist(const QString &text);

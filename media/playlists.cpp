@@ -4,12 +4,12 @@
 #include <QShortcut>
 
 #include "core/kinds.h"
+#include "core/references.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "media/movies.h"
-#include "media/records.h"
 #include "media/tracks.h"
 #include "tree/objects.h"
 #include "tree/tree.h"

@@ -34,25 +34,6 @@ QString playFileName(int DBID, const QString &name, const QString &format) {
     return fileName(file, extension);
 }
 
-QString playlistText(const QVector<PlaylistEntry> &entries) {
-    QString text;
-    for (const PlaylistEntry &entry : entries)
-        text += QString(entry.name).replace(',', ' ').replace(';', ' ') + ',' + entry.kind + ',' +
-                QString::number(entry.DBID) + ';';
-    return text;
-}
-
-QVector<PlaylistEntry> readPlaylist(const QString &text) {
-    QVector<PlaylistEntry> entries;
-    for (const QString &piece : text.split(';')) {
-        const QStringList fields = piece.split(',');
-        if (fields.size() == 1) continue;  // the end, or the placeholder of a new playlist
-        if (fields.size() != 3) break;
-        entries << PlaylistEntry{fields[0], fields[1], fields[2].toInt()};
-    }
-    return entries;
-}
-
 Station readStationList(const QByteArray &list, const QString &format) {
     QString text = QString::fromUtf8(list).remove(QChar::ReplacementCharacter);
     if (const QString address = found(text, "^(https?://[^\\n]*)"); !address.isEmpty()) return {address, address};

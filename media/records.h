@@ -9,15 +9,6 @@
 // somebody else can lead out of the folder.
 QString playFileName(int DBID, const QString &name, const QString &format);
 
-// A playlist is stored as "name,kind,identifier;" for each entry.
-struct PlaylistEntry {
-    QString name;  // "Audio: Song"
-    QString kind;  // "Audio", "Video" or "Bookmark"
-    int DBID;
-};
-QString playlistText(const QVector<PlaylistEntry> &entries);
-QVector<PlaylistEntry> readPlaylist(const QString &text);
-
 // The first station of a list such as radio stations offer: pls, m3u, asx, wax, ram or xspf, told by the stored format.
 struct Station {
     QString name, address;

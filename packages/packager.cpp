@@ -4,6 +4,7 @@
 #include <QFileInfo>
 #include <QScopeGuard>
 #include <QToolTip>
+#include <functional>
 
 #include "core/belongings.h"
 #include "core/formats.h"
@@ -74,21 +75,27 @@ QVector<Object> ownObjects(const QVector<PackageItem> &items) {
     return own;
 }
 
-// With all that belongs to them, wherever it hangs; it comes below the first text that shows it.
+// What they can't do without, wherever it hangs
+QVector<Object> neededBy(Database &db, const QVector<Object> &objects) {
+    return belongingsOf(db, objects) + playedBy(db, objects);
+}
+
+// With all that they need; it comes below the first one that needs it.
 QVector<PackageItem> complete(const Ui_Kavetta &gui, Database &db, const QVector<PackageItem> &items) {
     const QVector<Object> own = ownObjects(items);
     QHash<int, Object> missing;
-    for (const Object &file : belongingsOf(db, own)) missing[file.id] = file;
+    const QVector<Object> played = playedBy(db, own);
+    for (const Object &object : played + belongingsOf(db, own + played)) missing[object.id] = object;
     for (const Object &object : own) missing.remove(object.id);
     for (const QVariant &id : gui.tvPackager->property(seenBefore).toList()) missing.remove(id.toInt());
     QVector<PackageItem> all;
-    for (const PackageItem &item : items) {
+    const std::function<void(const PackageItem &)> add = [&](const PackageItem &item) {
         all << item;
-        if (missing.isEmpty() || item.isReceived) continue;
-        for (const Object &file : belongingsOf(db, ownObjects({item})))
-            if (missing.remove(file.id))
-                all << PackageItem{{file.id, file.type, item.row.level + 1, file.name, {}}, false};
-    }
+        if (missing.isEmpty() || item.isReceived) return;
+        for (const Object &object : neededBy(db, ownObjects({item})))
+            if (missing.remove(object.id)) add({{object.id, object.type, item.row.level + 1, object.name, {}}, false});
+    };
+    for (const PackageItem &item : items) add(item);
     return all;
 }
 
@@ -98,7 +105,9 @@ QStringList leftOut(KavettaM &w, Database &db, const QVector<PackageItem> &items
     QSet<int> packed;
     for (const Object &object : own) packed << object.id;
     QStringList names;
-    for (const int id : namedBy(db, own) - packed)
+    QSet<int> named = namedBy(db, own);
+    for (const Object &played : playedBy(db, own)) named << played.id;
+    for (const int id : named - packed)
         if (const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, id)) names << item->text(0).toHtmlEscaped();
     std::sort(names.begin(), names.end(), goesBefore);
     return names;

@@ -92,7 +92,15 @@ void Packages::aPartOfTheTreeTravels() {
                                 {"invTemplateID", page.id},
                                 {"invForMailID", "anna@example.org"},
                                 {"invHTMLBody", "<p>Please pay 12.50</p>"}});
-    pack("For Ben", {anna, mail, trip, page, track, meeting, invoice});
+    const Object film = add(Root::Movies, Entry::Movie, "Film", {{"voData", "film"}});
+    const Object deleted = add(Root::Tracks, Entry::Track, "Deleted", {});
+    db().run("delete from TrackObj where toID=:id", {{"id", deleted.id}});
+    const QVector<PlaylistEntry> entries = {{"Audio: Song", "Audio", track.id},
+                                            {"Audio: Deleted", "Audio", deleted.id},  // Ben has something there
+                                            {"Video: Film", "Video", film.id}};
+    const Object evening = add(Root::New, Entry::Playlist, "Evening", {{"binData", playlistText(entries).toUtf8()}});
+    const Object way = add(Root::Bookmarks, Entry::Bookmark, "Way", {{"binData", QByteArray::number(trip.id)}});
+    pack("For Ben", {anna, mail, trip, page, track, meeting, invoice, evening, way});
     const QString file = save("For Ben", "to Ben");
 
     // Ben's numbers are the same, and mean other things.
@@ -125,6 +133,11 @@ void Packages::aPartOfTheTreeTravels() {
         QCOMPARE(read(data, attached).toByteArray(), letter);
         QCOMPARE(read(owner, attached).toInt(), itemId(minutes));
         QCOMPARE(read("select toData from TrackObj where toID=:id", item("Song")).toByteArray(), song);
+        const QTreeWidgetItem *list = item("Evening");
+        QCOMPARE(playlistText(readPlaylist(read(data, list).toString())),
+                 playlistText({{"Audio: Song", "Audio", itemId(item("Song"))},
+                               {"Video: Film", "Video", itemId(item("Film", list))}}));
+        QCOMPARE(read(data, item("Way")).toInt(), itemId(item("Trip")));
         const QTreeWidgetItem *noon = item("Meeting");
         QCOMPARE(read("select timProjectID from TIMObj where timID=:id", noon).toInt(), itemId(noon));
         QCOMPARE(read("select invTemplateID from Invoices where invID=:id", item("No. 7")).toInt(), itemId(day));
