@@ -429,7 +429,11 @@ private slots:
         gui().cbxImportsExclusionList->addItems({"", "LOG"});
         choose(Root::Documents);
         DialogAnswers dialogs({root.filePath("a"), "yes", "ok"});
+        bool showsProgress = true;
+        connect(gui().pbarKavetta, &QProgressBar::valueChanged, this,
+                [&](int done) { showsProgress = showsProgress && (done <= 0 || gui().pbarKavetta->isVisible()); });
         gui().actionImportDirectoryStructure->trigger();
+        QVERIFY(showsProgress);
         QVERIFY2(dialogs.said.last().contains("Imported: 6 objects"), qPrintable(dialogs.said.last()));
         QVERIFY(dialogs.said.last().contains("/a/f\ufffdr.txt"));  // its name can't be read
         QVERIFY(dialogs.said.last().endsWith("/a/d/big.txt"));     // too large

@@ -132,7 +132,7 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
         if (ShowProgressBar) KVGui.pbarKavetta->setValue(ids.size());
     }
     if (!ids.isEmpty()) tree->goTo(KVTree::TreeViewNodeSearchByID(*this, ids.last()));
-    KVGui.pbarKavetta->hide();
+    if (ShowProgressBar) KVGui.pbarKavetta->hide();
     busy.reset();  // the user is asked for their passwords
     for (const QString &package : packages) {
         const auto file = PackageMngr::PreparePackageForMerge(*this, package);

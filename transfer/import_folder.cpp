@@ -162,16 +162,13 @@ void KavettaM::on_actionImportDirectoryStructure_triggered(bool) {
         const auto restore = qScopeGuard([this] {
             flgImportDirIsRunning = false;
             KVGui.pbarKavetta->hide();
-            KVGui.tvKavetta->setUpdatesEnabled(true);
             on_xbtnViewAll_clicked();
         });
         flgImportDirIsRunning = true;
         KVGui.pbarKavetta->setRange(0, all);
         KVGui.pbarKavetta->show();
         on_xbtnView6_clicked();
-        keepAlive();  // the tree stands still from here on and has to be drawn in its new size before
-        KVGui.tvKavetta->repaint();
-        KVGui.tvKavetta->setUpdatesEnabled(false);
+        keepAlive();
         result = importFolders(*this, folders, target, leftOut);
         KVTree::SaveTreeWidget(*this);
     }
