@@ -9,6 +9,8 @@
 #include <QFontInfo>
 #include <QRegularExpression>
 #include <QScopeGuard>
+#include <QSet>
+#include <QStyle>
 #include <QTextBlock>
 #include <QTextDocumentWriter>
 #include <QTextList>
@@ -49,30 +51,6 @@ void unfold(QTextTable &table) {
     place.setPosition(table.firstPosition() - 1);
     table.removeRows(0, table.rows());
     place.insertText(QChar(QChar::LineSeparator) + rows.join(QChar(QChar::LineSeparator)));
-}
-
-// Each paragraph would become a cell.
-void joinParagraphs(const QTextTableCell &cell) {
-    QVector<std::pair<QTextCursor, QString>> signs;  // all first: what leaves a list is counted no more
-    QTextCursor cursor = cell.firstCursorPosition();
-    for (QTextBlock block = cursor.block(); block.isValid() && block.position() <= cell.lastPosition();
-         block = block.next())
-        if (const QTextList *list = block.textList()) {
-            const QTextListFormat format = list->format();
-            const bool isCounted = format.style() <= QTextListFormat::ListDecimal;
-            signs << std::pair(QTextCursor(block), QString(qMax(0, format.indent() - 1) * 4, QChar::Nbsp) +
-                                                       (isCounted ? list->itemText(block) : "\u2022") + ' ');
-        }
-    for (auto &[item, sign] : signs) {
-        item.currentList()->remove(item.block());
-        item.insertText(sign);
-    }
-    for (;;) {
-        cursor.movePosition(QTextCursor::EndOfBlock);
-        if (cursor.position() >= cell.lastPosition()) return;
-        cursor.deleteChar();
-        cursor.insertText(QString(QChar(QChar::LineSeparator)));
-    }
 }
 
 // The lines around the cells, which Qt writes only if they are those of the table
@@ -141,12 +119,14 @@ void prepareTables(QTextDocument &page) {
             if (!innerTable) break;
             unfold(*innerTable);
         }
-        for (int row = 0; row < table->rows(); ++row)
-            for (int column = 0; column < table->columns(); ++column)
-                if (const QTextTableCell cell = table->cellAt(row, column);
-                    cell.row() == row && cell.column() == column)
-                    joinParagraphs(cell);
         setBorder(*table);
+        // Right behind a list it would be written into it, where nobody reads it.
+        QTextCursor before(&page);
+        before.setPosition(table->firstPosition() - 1);
+        if (!before.currentList()) continue;
+        before.insertBlock();
+        before.currentList()->remove(before.block());
+        before.setBlockFormat({});
     }
 }
 
@@ -185,6 +165,10 @@ void prepareFormats(QTextDocument &page) {
     for (QTextBlock block = page.begin(); block.isValid(); block = block.next()) {
         QTextBlockFormat paragraph = block.blockFormat();
         dropTransparent(paragraph);
+        if (block.textDirection() == Qt::RightToLeft) {  // other programs would begin it on the left
+            paragraph.setLayoutDirection(Qt::RightToLeft);
+            paragraph.setAlignment(QStyle::visualAlignment(Qt::RightToLeft, paragraph.alignment()));
+        }
         cursor.setPosition(block.position());
         // The color of a cell would be missing, too.
         if (const QTextTable *table = cursor.currentTable())
@@ -205,20 +189,66 @@ void prepareFormats(QTextDocument &page) {
     }
 }
 
-// Qt knows no headings there, from which a table of contents is made, and gives a pasted picture all its data as name.
-// The signs of its lists are empty squares and touch the words, whose second line begins below the sign.
+// Each paragraph would become a cell.
+void joinParagraphs(const QTextTableCell &cell) {
+    QVector<std::pair<QTextCursor, QString>> signs;  // all first: what leaves a list is counted no more
+    QTextCursor cursor = cell.firstCursorPosition();
+    for (QTextBlock block = cursor.block(); block.isValid() && block.position() <= cell.lastPosition();
+         block = block.next())
+        if (const QTextList *list = block.textList()) {
+            const QTextListFormat format = list->format();
+            const bool isCounted = format.style() <= QTextListFormat::ListDecimal;
+            signs << std::pair(QTextCursor(block), QString(qMax(0, format.indent() - 1) * 4, QChar::Nbsp) +
+                                                       (isCounted ? list->itemText(block) : "\u2022") + ' ');
+        }
+    for (auto &[item, sign] : signs) {
+        item.currentList()->remove(item.block());
+        item.insertText(sign);
+    }
+    for (;;) {
+        cursor.movePosition(QTextCursor::EndOfBlock);
+        if (cursor.position() >= cell.lastPosition()) return;
+        cursor.deleteChar();
+        cursor.insertText(QString(QChar(QChar::LineSeparator)), prepared(cursor.blockCharFormat()));
+    }
+}
+
+void prepareCells(QTextDocument &page) {
+    for (QTextFrame *frame : page.rootFrame()->childFrames()) {
+        const auto *table = qobject_cast<QTextTable *>(frame);
+        for (int i = 0; table && i < table->rows() * table->columns(); ++i) {
+            const int row = i / table->columns(), column = i % table->columns();
+            const QTextTableCell cell = table->cellAt(row, column);
+            if (cell.row() == row && cell.column() == column) joinParagraphs(cell);
+        }
+    }
+}
+
+// The signs of Qt's lists are empty squares and touch the words, whose second line begins below the sign. And the size
+// and weight of letters hold for those of Europe alone, unless the others are named, too.
+QString withFullFormats(QString xml) {
+    static const QRegularExpression letters("fo:(font-(?:family|size|style|weight))=(\"[^\"]*\")");
+    return xml.replace("bullet-char=\"\u25a1\"", "bullet-char=\"\u25aa\"")
+        .replace("bullet-char=\"\u25cf\"", "bullet-char=\"\u2022\"")
+        .replace("text:space-before=",
+                 "text:min-label-width=\"5mm\" text:min-label-distance=\"1mm\" text:space-before=")
+        .replace(letters, "fo:\\1=\\2 style:\\1-asian=\\2 style:\\1-complex=\\2");
+}
+
+// Qt knows no headings there, from which a table of contents is made, nor which way a paragraph runs, and gives a
+// pasted picture all its data as name.
 QByteArray adapted(const QTextDocument &page, const QByteArray &xml) {
     QHash<QString, int> headings;  // by the names that Qt gives their formats
-    for (QTextBlock block = page.begin(); block.isValid(); block = block.next())
-        if (const int level = block.blockFormat().headingLevel(); level > 0)
-            headings["p" + QString::number(block.blockFormatIndex())] = level;
-    static const QRegularExpression changed("<text:p text:style-name=\"(p[0-9]+)\"|</text:p>|draw:name=\"[^\"]*\"");
-    const QString text =
-        QString::fromUtf8(xml)
-            .replace("bullet-char=\"\u25a1\"", "bullet-char=\"\u25aa\"")
-            .replace("bullet-char=\"\u25cf\"", "bullet-char=\"\u2022\"")
-            .replace("text:space-before=",
-                     "text:min-label-width=\"5mm\" text:min-label-distance=\"1mm\" text:space-before=");
+    QSet<QString> rightToLeft;
+    for (QTextBlock block = page.begin(); block.isValid(); block = block.next()) {
+        const QString name = "p" + QString::number(block.blockFormatIndex());
+        if (const int level = block.blockFormat().headingLevel(); level > 0) headings[name] = level;
+        if (block.blockFormat().layoutDirection() == Qt::RightToLeft) rightToLeft << name;
+    }
+    static const QRegularExpression changed(
+        "<text:p text:style-name=\"(p[0-9]+)\"|</text:p>|draw:name=\"[^\"]*\"|"
+        "<style:style style:name=\"(p[0-9]+)\" style:family=\"paragraph\">\\s*<style:paragraph-properties");
+    const QString text = withFullFormats(QString::fromUtf8(xml));
     QString result;
     int done = 0, pictures = 0;
     bool isHeading = false;
@@ -226,10 +256,12 @@ QByteArray adapted(const QTextDocument &page, const QByteArray &xml) {
         const QRegularExpressionMatch place = places.next();
         result += text.midRef(done, place.capturedStart() - done);
         done = place.capturedEnd();
-        const QString style = place.captured(1);
+        const QString style = place.captured(1), format = place.captured(2);
         if (!style.isEmpty()) isHeading = headings.contains(style);
         if (place.capturedRef().startsWith("draw:"))
             result += QString("draw:name=\"Picture%1\"").arg(++pictures);  // as the file is called
+        else if (!format.isEmpty())
+            result += place.captured() + (rightToLeft.contains(format) ? " style:writing-mode=\"rl-tb\"" : "");
         else if (!isHeading)
             result += place.capturedRef();
         else if (style.isEmpty())
@@ -289,6 +321,7 @@ QByteArray odfOf(const KavettaM &w, RichText &document) {
     prepareTables(*page);
     prepareFormats(*page);
     setWidths(*page);
+    prepareCells(*page);  // last: its lines belong to the width of a column one by one
     QBuffer file;
     if (!QTextDocumentWriter(&file, "ODF").write(page.get())) throw Failure("The text could not be turned into ODF.");
     return withText(file.data(), [&](const QByteArray &xml) { return adapted(*page, xml); });
