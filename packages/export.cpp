@@ -152,7 +152,10 @@ QString SaveAsPrepare(QString HTMLBody) {
          "<meta name=\"qrichtext\" content=\"1\" />\n<meta charset=\"utf-8\" />\n"},
         {"<html>", "<html>\n"},
         {"<head>", "<head>\n"},
-        {"</style>", "img { max-width: 100%; height: auto; }\n</style>\n"},  // a photo is wider than any screen
+        // Else photos are wider than any screen, and tables have double lines, flat rows and words in mid-cell.
+        {"</style>",
+         "img { max-width: 100%; height: auto; }\ntd { vertical-align: top; height: 1.2em; }\n"
+         "table[cellspacing=\"-1\"] { border-collapse: collapse; }\n</style>\n"},
         {"</head>", "</head>\n"},
         {"></p>", ">&nbsp;</p>"},
         {"><br /><br /><br />", "><br />"},

@@ -9,7 +9,6 @@
 #include <QFontInfo>
 #include <QRegularExpression>
 #include <QScopeGuard>
-#include <QSet>
 #include <QStyle>
 #include <QTextBlock>
 #include <QTextDocumentWriter>
@@ -235,15 +234,17 @@ QString withFullFormats(QString xml) {
         .replace(letters, "fo:\\1=\\2 style:\\1-asian=\\2 style:\\1-complex=\\2");
 }
 
-// Qt knows no headings there, from which a table of contents is made, nor which way a paragraph runs, and gives a
-// pasted picture all its data as name.
+// Qt knows no headings there, from which a table of contents is made, no horizontal lines, nor which way a paragraph
+// runs, and gives a pasted picture all its data as name.
 QByteArray adapted(const QTextDocument &page, const QByteArray &xml) {
     QHash<QString, int> headings;  // by the names that Qt gives their formats
-    QSet<QString> rightToLeft;
+    QHash<QString, QString> missing;
     for (QTextBlock block = page.begin(); block.isValid(); block = block.next()) {
         const QString name = "p" + QString::number(block.blockFormatIndex());
         if (const int level = block.blockFormat().headingLevel(); level > 0) headings[name] = level;
-        if (block.blockFormat().layoutDirection() == Qt::RightToLeft) rightToLeft << name;
+        if (block.blockFormat().layoutDirection() == Qt::RightToLeft) missing[name] = " style:writing-mode=\"rl-tb\"";
+        if (block.blockFormat().hasProperty(QTextFormat::BlockTrailingHorizontalRulerWidth))
+            missing[name] = " fo:border-bottom=\"0.75pt solid #808080\"";
     }
     static const QRegularExpression changed(
         "<text:p text:style-name=\"(p[0-9]+)\"|</text:p>|draw:name=\"[^\"]*\"|"
@@ -261,7 +262,7 @@ QByteArray adapted(const QTextDocument &page, const QByteArray &xml) {
         if (place.capturedRef().startsWith("draw:"))
             result += QString("draw:name=\"Picture%1\"").arg(++pictures);  // as the file is called
         else if (!format.isEmpty())
-            result += place.captured() + (rightToLeft.contains(format) ? " style:writing-mode=\"rl-tb\"" : "");
+            result += place.captured() + missing.value(format);
         else if (!isHeading)
             result += place.capturedRef();
         else if (style.isEmpty())

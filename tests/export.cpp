@@ -168,7 +168,8 @@ void Export::documentsAsFiles() {
          "<h2>Beach</h2><p><span style='font-size:20pt; font-weight:600'>Waves</span></p><p>\u4f60 Sand "
          "font-weight:600<img src=\"cid:5001\"><img src=\"data:image/png;base64," +
              png.data().toBase64() +
-             "\"><a href=\"cid:50011\">elsewhere</a></p><p>\u0628\u062d\u0631</p><ul type='square'><li>Shells</li></ul>"
+             "\"><a href=\"cid:50011\">elsewhere</a></p><p>\u0628\u062d\u0631</p><hr><ul "
+             "type='square'><li>Shells</li></ul>"
              "<table width='100%'><tr><td>One<p>Two</p><ol><li>Six</li><li>Seven</li></ol></td><td "
              "style='background:transparent; border:1px solid "
              "black'>Three</td></tr></table>");
@@ -199,8 +200,8 @@ void Export::documentsAsFiles() {
     for (const char *there :
          {"text:outline-level=\"2\"", "Beach</text:span></text:h>", "text:outline-level=\"1\"",
           "Waves</text:span></text:h>", "bullet-char=\"\u25aa\"", "draw:name=\"Picture2\"", "\u4f60 Sand", "Two",
-          "2. Seven", "text-align=\"right\"", "writing-mode=\"rl-tb\"", "font-size-complex=\"10pt\"",
-          "style:width=\"482pt\"", "fo:font-size=\"10pt\"", "fo:border=\"0.75pt solid"})
+          "2. Seven", "text-align=\"right\"", "writing-mode=\"rl-tb\"", "border-bottom=\"0.75pt",
+          "font-size-complex=\"10pt\"", "style:width=\"482pt\"", "fo:font-size=\"10pt\"", "fo:border=\"0.75pt solid"})
         QVERIFY2(odf.contains(there), there);
     const int table = odf.indexOf("<table:table ");
     QVERIFY(odf.lastIndexOf("</text:list>", table) > odf.lastIndexOf("<text:list ", table));  // outside of the list
