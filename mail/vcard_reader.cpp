@@ -136,7 +136,7 @@ QString text(const Property &property) {
     return isLink ? text.mid(text.indexOf(':') + 1) : text;
 }
 
-QString cleaned(const QString &name) { return cutName(name).remove('\'').remove('"').simplified(); }
+QString cleaned(const QString &name) { return cutName(name).remove('"').simplified(); }
 
 // What tells programs something, and nobody about the person
 bool isTechnical(const Property &property) {

@@ -156,6 +156,8 @@ private slots:
             "Ann|+49-1|a@x.org|Ann\nb@x.org\na@x.org\nMobile:+49-1");
         row("lines that nobody marked", "FN:Ann\nEMAIL:a@x.org\nNOTE:One\ntwo, at 5 pm\n\nthree",
             "Ann||a@x.org|Ann\na@x.org\nNote: One\ntwo, at 5 pm\nthree");
+        row("an apostrophe", "N:O'Hara;Ann;;;\nFN:Ann O'Hara\nEMAIL:a@x.org",
+            "Ann O'Hara||a@x.org|Ann O'Hara\nAnn O'Hara\na@x.org");
         row("only a company", "N:;;;;\nORG:Rail Inc.;\nTEL:4",
             "Rail Inc.|4|Rail.Inc.@no-address.invalid|Phone:4\n"
             "Organisation: Rail Inc.");
