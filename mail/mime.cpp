@@ -75,8 +75,8 @@ MimePart textPart(const QByteArray &subtype, const QString &text) {
     return part;
 }
 
-// Some programs save a file under an encoded word with its blank, and nothing opens a "Plan.pdf ". So the name stands in
-// front of it once more, as all of today's read it (RFC 2231).
+// Some programs save a file under an encoded word with its blank, and nothing opens a "Plan.pdf ". So the name stands
+// in front of it once more, as all of today's read it (RFC 2231).
 static QString fileNameParameters(const QString &name) {
     const QString plain = parameter("filename", name);
     const QByteArray encoded = onOneLine(name).toUtf8().toPercentEncoding();
