@@ -75,7 +75,11 @@ static QVector<Address> called(Database &db, const QString &name) {
 QVector<Address> findPeople(Database &db, const QString &text) {
     QVector<Address> people;
     for (const QString &part : text.split(';')) {
-        const QVector<Address> typed = typedAddresses(part);
+        QVector<Address> typed = typedAddresses(part);
+        for (Address &person : typed) {  // contacts are offered without their apostrophes
+            const auto contact = GetContactByEmailAddress(db, person.address);
+            if (contact && QString(contact->NickName).remove('\'') == person.name) person.name = contact->NickName;
+        }
         people += typed;
         if (!typed.isEmpty()) continue;
         for (const QString &name : part.split(',')) {

@@ -32,12 +32,14 @@ public:
 
 constexpr int SpellingRole = Qt::UserRole;
 
+QString spellingOf(const QString &text) { return plainSpelling(text).remove('\''); }
+
 class Spelled : public QIdentityProxyModel {
 public:
     using QIdentityProxyModel::QIdentityProxyModel;
 
     QVariant data(const QModelIndex &index, int role) const override {
-        return role == SpellingRole ? plainSpelling(index.data(Qt::EditRole).toString())
+        return role == SpellingRole ? spellingOf(index.data(Qt::EditRole).toString())
                                     : QIdentityProxyModel::data(index, role);
     }
 };
@@ -54,6 +56,6 @@ Offers::Offers(QAbstractItemModel *texts, QObject *parent) : QCompleter(parent) 
     popup()->installEventFilter(new ClosingClick(this));
 }
 
-QStringList Offers::splitPath(const QString &typed) const { return {plainSpelling(typed)}; }
+QStringList Offers::splitPath(const QString &typed) const { return {spellingOf(typed)}; }
 
 QString Offers::pathFromIndex(const QModelIndex &index) const { return index.data(Qt::EditRole).toString(); }

@@ -4,7 +4,8 @@
 #include <QCompleter>
 #include <QLineEdit>
 
-// The offers below a field: what begins with the typed words, as a person reads them ("ipek" finds "İpek").
+// The offers below a field: what begins with the typed words, as a person reads them ("ipek" finds "İpek", "o'b"
+// "OBrien").
 class Offers : public QCompleter {
 public:
     Offers(QAbstractItemModel *texts, QObject *parent);

@@ -147,30 +147,30 @@ private slots:
 
     void peopleCompleteWhileTyped() {
         make("ann@x.org");
-        gui().txtContactsNickName->setText("Lee, Ann");
+        gui().txtContactsNickName->setText("O'Lee, Ann");
         gui().btnSaveContact->click();
         QLineEdit *to = gui().txtEmailSendTo;
         w().KVGui.tabMainR->setCurrentIndex(w().tabEmail);
         activate();
         to->setEnabled(true);
         to->setFocus();
-        QTest::keyClicks(to, "le");
+        QTest::keyClicks(to, "o'l");
         QTRY_VERIFY(to->completer()->popup()->isVisible());
         QTest::keyClick(to->completer()->popup(), Qt::Key_Return);  // the first one
-        QTRY_COMPARE(entries(gui().cbxEmailSendTo), "Lee Ann,ann@x.org");
+        QTRY_COMPARE(entries(gui().cbxEmailSendTo), "O'Lee Ann,ann@x.org");
         QCOMPARE(to->text(), "");
         for (const char *typed : {"bob", "bob@", "Bob.Lee@X.org"}) {
             to->clear();
             QTest::keyClicks(to, typed);
             QTest::keyClick(to, Qt::Key_Return);
         }
-        QCOMPARE(entries(gui().cbxEmailSendTo), "Lee Ann,ann@x.org;Bob Lee,bob.lee@x.org");
+        QCOMPARE(entries(gui().cbxEmailSendTo), "O'Lee Ann,ann@x.org;Bob Lee,bob.lee@x.org");
         gui().btnEmailDelSentTo->click();
-        QCOMPARE(entries(gui().cbxEmailSendTo), "Lee Ann,ann@x.org");
+        QCOMPARE(entries(gui().cbxEmailSendTo), "O'Lee Ann,ann@x.org");
         to->clear();
         QTest::keyClicks(to, "eve@x.org");
         QTest::keyClick(to, Qt::Key_Tab);  // whoever goes on writing has named her, too
-        QCOMPARE(entries(gui().cbxEmailSendTo), "Lee Ann,ann@x.org;eve,eve@x.org");
+        QCOMPARE(entries(gui().cbxEmailSendTo), "O'Lee Ann,ann@x.org;eve,eve@x.org");
     }
 
     void anAccountIsSetUpByKeyboard() {
