@@ -382,6 +382,7 @@ void Invoice::connectPage(KavettaM &w) {
     if (w.UseInvoicer) return;
     // Whoever writes none reads those that he got.
     gui.txtInvoiceViewer->setPlaceholderText(GetMsgText(4705));
+    gui.lblIntroInvoiceDefaults->setText(GetMsgHTML(4850));
     for (QWidget *part : {gui.stabInvoiceHead, gui.stabInvoiceLines})
         gui.stabInvoices->setTabVisible(gui.stabInvoices->indexOf(part), false);
     for (QWidget *command : {gui.btnCreateNewInvoice, gui.btnSaveInvoice, gui.btnRecalcInvoice, gui.btnInvoiceMailTo})
