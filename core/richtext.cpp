@@ -84,9 +84,11 @@ static QImage readBeside(const std::function<QByteArray()> &read) {
     return decodePicture(data, widestInText);
 }
 
+void RichText::liftLimits() { limits.reset(new Limits{QDeadlineTimer::Forever, std::numeric_limits<qint64>::max()}); }
+
 bool RichText::decode(const QUrl &name, const Picture &picture) {
     if (!limits && isMail) limits.reset(new Limits{QDeadlineTimer(30'000), 200'000'000});
-    if (!limits) limits.reset(new Limits{QDeadlineTimer::Forever, std::numeric_limits<qint64>::max()});
+    if (!limits) liftLimits();
     limits->pixels -= qint64(picture.room.width()) * picture.room.height();
     if (limits->pixels < 0) return false;
     static QThreadPool threads;  // of their own: a search doesn't wait for them

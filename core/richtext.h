@@ -32,6 +32,7 @@ public:
     std::unique_ptr<QTextDocument> copy(const QString &html);
 
     bool isMail = false;  // Strangers may send pictures that take minutes, and more than the memory bears.
+    void liftLimits();    // from now on the user adds his own
 
 protected:
     QVariant loadResource(int type, const QUrl &name) override;  // Qt's printing asks for it, too

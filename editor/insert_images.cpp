@@ -14,6 +14,7 @@
 #include "core/names.h"
 #include "core/pictures.h"
 #include "core/references.h"
+#include "core/richtext.h"
 #include "editor/edit.h"
 #include "editor/images.h"
 #include "lang/texts.h"
@@ -23,13 +24,16 @@
 #include "tree/copy.h"
 #include "tree/tree.h"
 
-static void insertPicture(QTextEdit *editor, const QImage &picture, int DBID) {
+// A stored picture, or the room for it: a hundred photos take their time, and come in while the user goes on.
+static void insertPicture(KavettaM &w, QTextEdit *editor, const QImage &room, int DBID) {
+    static_cast<RichText *>(editor->document())->liftLimits();
+    Image::InsertAsResource(w, {QString::number(DBID)}, editor->document());
     QTextCursor cursor = editor->textCursor();
     // As wide as the page, it gets a paragraph of its own, and whoever writes on does so below it.
-    const bool alone = editor->cursorRect().left() + naturalSize(picture).width() > editor->viewport()->width();
+    const bool alone = editor->cursorRect().left() + naturalSize(room).width() > editor->viewport()->width();
     cursor.beginEditBlock();
     if (alone && !cursor.atBlockStart()) cursor.insertBlock();
-    cursor.insertImage(picture, "cid:" + QString::number(DBID));
+    cursor.insertImage("cid:" + QString::number(DBID));
     if (alone) cursor.insertBlock();
     cursor.endEditBlock();
     editor->setTextCursor(cursor);
@@ -71,18 +75,34 @@ int KVObject::SaveImageFromClipBoard(KavettaM &w, const QString &SuggestedName) 
     return DBID;
 }
 
-static void insertCopy(KavettaM &w, const QTreeWidgetItem *item) {
+// The page that is being written gets copies of pictures in the tree, all at once: each commit waits for the disk.
+static void insertCopies(KavettaM &w, const QList<QTreeWidgetItem *> &pictures) {
     const Edit::ActiveEditor active = Edit::GetActiveEditor(w);
-    QTreeWidgetItem *page = KVTree::TreeViewNodeSearchByID(w, active.DBID);
-    if (active.DBID <= Root::New || !active.txtEditor || active.txtEditor->isReadOnly() || !page) return;
-    if (!item || !isImage(itemType(item))) return;
-    const int copy = CopyObject(w, page, itemId(item), item->text(0), itemType(item));
-    const QImage picture = decodePicture(Image::GetImageDataOnly(w, copy), widestInText);
-    if (picture.isNull()) throw Failure("\"" + item->text(0) + "\" can't be shown, so the text stays as it was.");
-    insertPicture(active.txtEditor, picture, copy);
+    if (active.DBID <= Root::New || !active.txtEditor || active.txtEditor->isReadOnly() ||
+        !KVTree::TreeViewNodeSearchByID(w, active.DBID))
+        return;
+    QVector<QImage> rooms;
+    for (const QTreeWidgetItem *item : pictures) {
+        rooms << roomFor(Image::GetImageDataOnly(w, itemId(item)), widestInText);
+        if (rooms.last().isNull())
+            throw Failure("\"" + item->text(0) + "\" can't be shown, so the text stays as it was.");
+    }
+    Database db(w.DBName);
+    QVector<QVector<Copy>> copies;  // each with what belongs to it
+    db.transaction([&] {
+        for (const QTreeWidgetItem *item : pictures)
+            copies << copyObject(db, itemId(item), itemType(item), item->text(0), active.DBID);
+    });
+    for (int i = 0; i < copies.size(); ++i) {
+        showCopies(w, copies[i]);
+        insertPicture(w, active.txtEditor, rooms[i], copies[i].first().id);
+    }
 }
 
-void Edit::InsertImage(KavettaM &w) { insertCopy(w, w.KVGui.tvKavetta->currentItem()); }
+void Edit::InsertImage(KavettaM &w) {
+    QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
+    if (item && isImage(itemType(item))) insertCopies(w, {item});
+}
 
 // Where a new picture belongs, by the editor that shows it
 struct NewPicture {
@@ -115,7 +135,7 @@ static void insertNewPicture(KavettaM &w, const QImage &picture) {
     if (!name) return;
     // Stored first: a text must not name a picture that isn't there.
     addPicture(w, parent, place->owner, DBID, *name, picture);
-    insertPicture(active.txtEditor, picture, DBID);
+    insertPicture(w, active.txtEditor, picture, DBID);
 }
 
 // The file is stored as it is, under its own name.
@@ -124,12 +144,12 @@ static void insertPictureFile(KavettaM &w, const QString &path) {
     const auto place = placeInText(w, active);
     if (!place) return;
     const QByteArray data = readWholeFile(path);
-    const QImage picture = decodePicture(data, widestInText);
-    if (picture.isNull()) throw Refused("This picture can't be shown. " + whyNoPicture(data));
+    const QImage room = roomFor(data, widestInText);
+    if (room.isNull()) throw Refused("This picture can't be shown. " + whyNoPicture(data));
     Database db(w.DBName);
     const Object object = ImportImageFile(db, path, itemId(place->parent), place->owner);
     showMade(w, object, "_image.png");
-    insertPicture(active.txtEditor, picture, object.id);
+    insertPicture(w, active.txtEditor, room, object.id);
 }
 
 void Edit::PasteImage(KavettaM &w) { PasteImageFromMime(w, QGuiApplication::clipboard()->mimeData()); }
@@ -173,11 +193,19 @@ void Edit::PasteImageFromMime(KavettaM &w, const QMimeData *mimeData) {
     if (!databaseIsOpen(w)) return;
     OneStep step(GetActiveEditor(w).txtEditor);
     if (mimeData->formats().value(0) == "application/x-qabstractitemmodeldatalist") {
-        const ObjectTree *tree = w.KVGui.tvKavetta;
-        for (const QTreeWidgetItem *item : tree->selectedItems())
-            step.add([&] {
-                isImage(itemType(item)) && itemType(item) != Entry::Image ? insertCopy(w, item) : linkTo(w, item);
-            });
+        QList<QTreeWidgetItem *> pictures;
+        const auto insertPictures = [&] {
+            if (!pictures.isEmpty()) step.add([&] { insertCopies(w, std::exchange(pictures, {})); });
+        };
+        for (QTreeWidgetItem *item : w.KVGui.tvKavetta->selectedItems()) {
+            if (isImage(itemType(item)) && itemType(item) != Entry::Image) {
+                pictures << item;
+                continue;
+            }
+            insertPictures();
+            step.add([&] { linkTo(w, item); });
+        }
+        insertPictures();
         return;
     }
     bool hasFiles = false;

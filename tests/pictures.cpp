@@ -22,6 +22,7 @@ private slots:
     void aPageEndsInNoPicture();
     void noPageEndsInAHeading();
     void comeBesideTheWords();
+    void manyComeIntoATextAtOnce();
     void standBelowWordsThatLeaveNoRoom();
     void fitThePage_data();
     void fitThePage();
@@ -216,6 +217,35 @@ void PicturePages::comeBesideTheWords() {
     reader.start("pdfimages", {"-list", folder.filePath("diary.pdf")});
     reader.waitForFinished();
     QCOMPARE(reader.readAllStandardOutput().count(" image "), photos);
+}
+
+void PicturePages::manyComeIntoATextAtOnce() {
+    start();
+    {
+        DialogAnswers answers({"Album"});
+        gui().actionNewDocument->trigger();
+    }
+    const QByteArray photo = encoded(picture(2000, 1500), "JPG");
+    QVector<int> photos;
+    for (int i = 0; i < 70; ++i) photos << add("Photo", photo, "image/jpeg,jpg,503,1");
+    gui().tvKavetta->clearSelection();
+    for (const int DBID : photos) gui().tvKavetta->find(DBID)->setSelected(true);
+    auto *dragged = new QMimeData;
+    dragged->setData("application/x-qabstractitemmodeldatalist", "items");
+    QGuiApplication::clipboard()->setMimeData(dragged);
+    auto *text = static_cast<RichText *>(gui().txtDocEditor->document());
+    text->isMail = true;  // more than strangers may show, but the user adds them himself
+    gui().actionEditPasteImage->trigger();
+    const auto shown = [&](const QString &DBID) {
+        return text->resource(QTextDocument::ImageResource, QUrl("cid:" + DBID)).value<QImage>();
+    };
+    const QStringList inText = ScanForCIDs(text->toHtml());
+    QCOMPARE(inText.size(), photos.size());
+    QVERIFY(!shown(inText.last()).text(stillToCome).isEmpty());  // nobody waits for them
+    text->waitForPictures();
+    for (const QString &DBID : inText) QVERIFY(shown(DBID).pixelColor(9, 9).blue() > 200);
+    gui().txtDocEditor->undo();
+    QCOMPARE(ScanForCIDs(text->toHtml()).size(), 0);
 }
 
 void PicturePages::standBelowWordsThatLeaveNoRoom() {
