@@ -184,7 +184,8 @@ bool WebPage::isShown() const { return view->page() == this; }
 
 void WebPage::showInView(WebPage *page) {
     view->setPage(page);
-    emit view->loadFinished(true);  // the view has missed it
+    for (QObject *child : view->children()) child->installEventFilter(page);  // its widget is older than its place
+    emit view->loadFinished(true);                                            // the view has missed it
 }
 
 void WebPage::back() { triggerAction(Back); }

@@ -191,7 +191,10 @@ void Web::answersOfFormsKeepTheirRules() {
     write("cats.html",
           "<title>Cats</title><form action=upload/cat.html method=post target=_blank>"
           "<button style='position:fixed; left:0; top:0; width:100%; height:100%'>more</button></form>");
-    write("cat.html", "<title>Cat</title><script>document.title = 'Has read ' + document.cookie</script>");
+    write("cat.html",
+          "<title>Cat</title><script>document.title = 'Has read ' + document.cookie</script>"
+          "<a href=/cat.bin style='position:fixed; inset:0'>all</a>");
+    write("cat.bin", QByteArray(7654, 'x'));
     goOnline();
     load("cats.html");
     QTRY_COMPARE_WITH_TIMEOUT(gui().wkit1->title(), QString("Cats"), 15000);
@@ -201,6 +204,9 @@ void Web::answersOfFormsKeepTheirRules() {
     QTRY_VERIFY_WITH_TIMEOUT(gui().wkit1->title() != "Cats", 15000);
     QTest::qWait(500);
     QCOMPARE(gui().wkit1->title(), QString("Cat"));
+    QTest::mouseClick(gui().wkit1->focusProxy(), Qt::LeftButton, {}, {30, 30});
+    QTRY_COMPARE_WITH_TIMEOUT(db().value("select count(*) from binObj where binSize = 7654"), QVariant(1), 15000);
+    gui().btnShowTabWeb->click();
     gui().btnWebPageBack->click();
     QTRY_COMPARE(gui().wkit1->title(), QString("Cats"));
 }

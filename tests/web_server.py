@@ -44,7 +44,7 @@ class Answer(http.server.BaseHTTPRequestHandler):
             if fault == "member" and name != "index.html":
                 self.send_header("Content-Disposition", "attachment; filename=\"Year's account.pdf\"")
             if fault == "upload":
-                self.send_header("Content-Security-Policy", "sandbox")
+                self.send_header("Content-Security-Policy", "sandbox allow-downloads")
             if fault != "nolength":
                 self.send_header("Content-Length", str(size))
             self.end_headers()
