@@ -30,12 +30,13 @@ public:
         const double margins = 2 * document->documentMargin();
         double width = document->pageSize().width() - margins;
         const QTextBlock block = document->findBlock(position);
-        // None on the screen, which scrolls. What its line takes besides has to fit, too, or the page ends in the
-        // picture.
+        // What its line takes besides has to fit on paper, too, or the page ends in the picture.
         const QFontMetricsF letters(textFormat.toCharFormat().font(), document->documentLayout()->paintDevice());
         const bool isSpread = block.blockFormat().lineHeightType() == QTextBlockFormat::ProportionalHeight;
         const double spread = isSpread ? qMax(1.0, block.blockFormat().lineHeight() / 100) : 1;
-        const double height = (document->pageSize().height() - margins) / spread - letters.height();
+        const bool isPaper = document->pageSize().height() > 0;
+        const double height =
+            isPaper ? (document->pageSize().height() - margins) / spread - letters.height() : highestOnScreen(document);
         const QTextLayout &text = *block.layout();
         QTextLine line = text.lineForTextPosition(position - block.position());
         const bool isPlaced = line.isValid() && line.textStart() + line.textLength() > position - block.position();
@@ -68,6 +69,19 @@ public:
         }
         painter->drawPixmap(place, shown, shown.rect());
     }
+
+private:
+    // The screen scrolls, but Qt never comes to the end of a page that is taller than eight million points. A mail can
+    // show one picture thousands of times.
+    double highestOnScreen(const QTextDocument *document) {
+        if (revision != document->revision()) {
+            revision = document->revision();
+            pictures = document->toRawText().count(QChar::ObjectReplacementCharacter);
+        }
+        return qMax(200.0, 6'000'000.0 / qMax(1, pictures));
+    }
+
+    int revision = -1, pictures = 0;
 };
 
 }  // namespace

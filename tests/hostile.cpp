@@ -255,10 +255,15 @@ void Hostile::textKeepsNobodyWaiting() {
 
 // Where lengths grow beyond all bounds, Qt lays a page out for ever.
 void Hostile::noPageIsEndless() {
+    QImage tall(1, 9999, QImage::Format_Mono);
+    QBuffer png;
+    tall.save(&png, "PNG");
+    const QString picture = "<p><img src='data:image/png;base64," + png.data().toBase64() + "'>Word";
     QTextEdit editor;
     prepareEditor(&editor);
     for (const QString &html :
-         {QString("<td style='padding:1e9px'>Word"), QString("<td style='margin:nanem; line-height:-99999'>Word"),
+         {picture.repeated(3000), QString("<td style='padding:1e9px'>Word"),
+          QString("<td style='margin:nanem; line-height:-99999'>Word"),
           QString("<table cellspacing=-2147483648><tr><td>Word"),
           "<p style='font-size:9999px'>" + QString("Word ").repeated(2000),
           QString("<p style='margin-top:999em'>Word").repeated(1000),
