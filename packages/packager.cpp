@@ -92,8 +92,14 @@ QVector<PackageItem> complete(const Ui_Kavetta &gui, Database &db, const QVector
     const std::function<void(const PackageItem &)> add = [&](const PackageItem &item) {
         all << item;
         if (missing.isEmpty() || item.isReceived) return;
-        for (const Object &object : neededBy(db, ownObjects({item})))
-            if (missing.remove(object.id)) add({{object.id, object.type, item.row.level + 1, object.name, {}}, false});
+        for (const Object &object : neededBy(db, ownObjects({item}))) {
+            if (!missing.remove(object.id)) continue;
+            const int level = item.row.level + 1;
+            const QTreeWidgetItem *known = gui.tvKavetta->find(object.id);  // by its name and icon there
+            add({known ? KVTree::TreeItemRecordFill(known, level)
+                       : TreeRow{object.id, object.type, level, object.name, {}},
+                 false});
+        }
     };
     for (const PackageItem &item : items) add(item);
     return all;
