@@ -128,6 +128,10 @@ std::optional<QByteArray> Decrypt::DecryptData(KavettaM &w, const QByteArray &st
     return opened ? std::optional(opened->plain) : std::nullopt;
 }
 
+bool Decrypt::openedPrivately(const KavettaM &w) {
+    return hasPassword(w.PasswdPrivate) && lastThatFitted == w.PasswdPrivate && w.PasswdPrivate != w.PasswdPublic;
+}
+
 std::function<QByteArray(const QByteArray &)> Decrypt::withKnownPasswords(const KavettaM &w) {
     return [passwords = known(w)](const QByteArray &stored) {
         if (!Encrypt::isEncrypted(stored)) return stored;

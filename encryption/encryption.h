@@ -72,6 +72,9 @@ std::function<QByteArray(const QByteArray &stored)> withKnownPasswords(const Kav
 std::optional<QString> DecryptText(KavettaM &w, int DBID, const QByteArray &stored,
                                    OnFailure onFailure = OnFailure::Ask);
 
+// Whether it was the private password that has opened the last value
+bool openedPrivately(const KavettaM &w);
+
 // Mails of other programs can hold an armoured message. Gives the page in it, which shows the files of this mail, or
 // the mail as it is when it stays closed.
 bool holdsPGPMessage(const QString &HTMLBody);

@@ -28,7 +28,7 @@ std::optional<Saved> SaveEmail(KavettaM &w);  // with a contact for everybody it
 // What a mail says: a page, or only words when it came so. None when it can't be decrypted.
 struct Text {
     QString html, plain;  // one of them
-    bool encrypted = false;
+    bool encrypted = false, isPrivate = false;  // with the private password
 };
 std::optional<Text> readText(KavettaM &w, const MailRecord &mail, bool mayAsk = true);
 

@@ -97,22 +97,26 @@ std::optional<Mail::Text> Mail::readText(KavettaM &w, const MailRecord &mail, bo
     const auto onFailure = mayAsk ? Decrypt::OnFailure::Ask : Decrypt::OnFailure::Silent;
     bool isPlain = hasNoPage(mail.moHTMLBody) && mail.moTextBody.trimmed().size() > 1;
     QString words = (isPlain ? mail.moTextBody : mail.moHTMLBody).trimmed();
-    bool isEncrypted = false;
+    bool isEncrypted = false, isPrivate = false;
     if (!isPlain) {
         isEncrypted = Encrypt::isEncrypted(words.toUtf8());
         const auto page = Decrypt::DecryptText(w, mail.moID, words.toUtf8(), onFailure);
         if (!page) return {};
         words = *page;
+        isPrivate = isEncrypted && Decrypt::openedPrivately(w);
     }
     if (Decrypt::holdsPGPMessage(words)) {
         isEncrypted = true;
         const QString message = Decrypt::DecryptPGPMessage(w, mail.moID, words, onFailure);
-        if (message != words) isPlain = !Qt::mightBeRichText(message);
+        if (message != words) {
+            isPlain = !Qt::mightBeRichText(message);
+            isPrivate |= Decrypt::openedPrivately(w);
+        }
         words = message;
     }
-    if (isPlain) return Text{{}, tamedText(words), isEncrypted};
+    if (isPlain) return Text{{}, tamedText(words), isEncrypted, isPrivate};
     Database db(w.DBName);
-    return Text{mail.isReceived() ? ofStranger(db, mail.moID, words) : words, {}, isEncrypted};
+    return Text{mail.isReceived() ? ofStranger(db, mail.moID, words) : words, {}, isEncrypted, isPrivate};
 }
 
 bool Mail::GetMailDataForView(KavettaM &w, int DBID) {

@@ -23,6 +23,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/web.h"
 #include "tree/copy.h"
 #include "tree/removal.h"
 #include "tree/tree.h"
@@ -73,6 +74,14 @@ void chooseSender(const Ui_Kavetta &gui, const MailRecord &mail) {
     const QString address = (isBegun ? mail.moSendByID : mail.moReceivedByID).trimmed();
     const int account = gui.cbxEmailSender->findData(address, TypeRole, Qt::MatchFixedString);
     gui.cbxEmailSender->setCurrentIndex(isBegun ? account : qMax(0, account));
+}
+
+// Of a mail that the user goes on with. Its words go out with the password for sharing, and whoever has sent them knows
+// that one: he may want to read what the private password alone should open.
+std::optional<Mail::Text> readToSend(KavettaM &w, const MailRecord &mail) {
+    const auto text = Mail::readText(w, mail);
+    const bool isSecret = text && text->isPrivate && mail.isReceived();
+    return isSecret && !askToOpen(w, 4951, mail.moSubject) ? std::nullopt : text;
 }
 
 void setText(KavettaM &w, const Mail::Text &text) {
@@ -249,7 +258,7 @@ bool Mail::GetMailDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
     if (!AppendMode && !mayLeave(w, gui.stabEmailSend)) return false;
     Database db(w.DBName);
     const auto mail = readMail(db, DBID);
-    auto text = mail ? readText(w, *mail) : std::nullopt;
+    auto text = mail ? readToSend(w, *mail) : std::nullopt;
     if (!text) return false;
     if (AppendMode) {
         addText(w, *text);
@@ -305,7 +314,7 @@ int Mail::answer(KavettaM &w, int DBID, int parent, const QVector<Address> &to, 
     if (!mayLeave(w, gui.stabEmailSend)) return -1;
     Database db(w.DBName);
     auto mail = readMail(db, DBID);
-    auto text = mail ? readText(w, *mail) : std::nullopt;
+    auto text = mail ? readToSend(w, *mail) : std::nullopt;
     if (!text) return -1;
 
     mail->moToList = writeAddresses(to);

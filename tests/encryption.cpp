@@ -425,11 +425,19 @@ void Encryption::whatCameLockedStaysLocked() {
     const QByteArray stolen = Encrypt::EncryptData("Dear diary", w().PasswdPrivate);
     const int file = add(604, {{"binBelongsToID", mail}, {"binSize", stolen.size()}, {"binData", stolen}}, mail);
     const auto data = [&] { return db().value("select binData from binObj where binID=:id", {{"id", file}}); };
-    DialogAnswers answers({"no", "yes"});
-    QVERIFY(!Encrypt::EncryptForOthers(w(), mail));
-    QCOMPARE(data().toByteArray(), stolen);
-    QVERIFY(Encrypt::EncryptForOthers(w(), mail));
-    QCOMPARE(Encrypt::passwordOf(w(), data().toByteArray()), w().PasswdPublic);
+    {
+        DialogAnswers answers({"no", "yes"});
+        QVERIFY(!Encrypt::EncryptForOthers(w(), mail));
+        QCOMPARE(data().toByteArray(), stolen);
+        QVERIFY(Encrypt::EncryptForOthers(w(), mail));
+        QCOMPARE(Encrypt::passwordOf(w(), data().toByteArray()), w().PasswdPublic);
+    }
+
+    const QString page = Encrypt::EncryptText("<p>Dear diary</p>", w().PasswdPrivate);
+    const int letter = add(Entry::Email, {{"moMStatus", "R"}, {"moSendByID", "eve@x.org"}, {"moHTMLBody", page}}, 1);
+    DialogAnswers refusal({"no"});
+    Mail::Reply(w(), letter);
+    QCOMPARE(db().value("select max(moID) from MailObj").toInt(), letter);
 }
 
 void Encryption::failuresLoseNothing() {
