@@ -1,7 +1,9 @@
 #include "core/runs.h"
 
+#include <QDateTime>
 #include <QDir>
 #include <QFile>
+#include <QRegularExpression>
 #ifdef Q_OS_UNIX
 #include <sys/file.h>
 #include <unistd.h>
@@ -23,6 +25,13 @@ void removeFolderOfRun(const QString &folder) {
             all.remove(entry.fileName());
     }
     all.removeRecursively();
+}
+
+void removeUnfinished(const QString &folder) {
+    static const QRegularExpression ours("^_tmpKV_[A-Za-z]{6}(-journal)?$");
+    const QDateTime recently = QDateTime::currentDateTime().addSecs(-3600);  // another program may be at it
+    for (const QFileInfo &file : QDir(folder).entryInfoList({"_tmpKV_*"}, QDir::Files))
+        if (file.fileName().contains(ours) && file.lastModified() < recently) QFile::remove(file.filePath());
 }
 
 #ifdef Q_OS_UNIX

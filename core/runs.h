@@ -18,3 +18,6 @@ void endRun();
 void tellDatabase(const QString &database, int DBID);  // that this run has open
 QVector<Run> otherRuns();                              // of this user on this computer
 void removeFolderOfRun(const QString &folder);
+
+// The files in this folder that makeFile() was writing when its program was killed. They can be as large as a database.
+void removeUnfinished(const QString &folder);

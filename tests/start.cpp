@@ -226,7 +226,16 @@ private slots:
         start();
         quit();
         killWhileWriting();
+        const QString folder = QFileInfo(database).path(), copy = folder + "/_tmpKV_AbCdEf",
+                      own = folder + "/_tmpKV_5_a.py";
+        for (const QString &file : {copy, own}) {
+            writeFile(file, "half");
+            QFile old(file);
+            QVERIFY(old.open(QFile::ReadWrite) &&
+                    old.setFileTime(QDateTime::currentDateTime().addDays(-1), QFile::FileModificationTime));
+        }
         restart();
+        QVERIFY(!QFile::exists(copy) && QFile::remove(own));
         QVERIFY(w().DBOpenWentFine);
         QVERIFY(!db().hasTable("half"));
     }

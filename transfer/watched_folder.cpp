@@ -329,6 +329,7 @@ void recoverEdits(KavettaM &w) {
         }
         if (!isNeeded) removeFolderOfRun(run.folder);
     }
+    removeUnfinished(QFileInfo(w.DBName).path());
     // Earlier versions wrote what was encrypted into a folder of the user's, too.
     QDir folder(w.WatchDir);
     for (const QString &name : folder.entryList({"_tmpKV_Encrypt*"}, QDir::Files)) folder.remove(name);
