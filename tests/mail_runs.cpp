@@ -65,7 +65,8 @@ void MailRuns::takesInWhatCameWithoutIt() {
 void MailRuns::endsWhenTheDriveIsGone() {
     server->answers = false;
     receive();
-    QTRY_VERIFY_WITH_TIMEOUT(server->findChild<QTcpSocket *>(), 30000);  // it has been started whole, and waits
+    // The first to come only looks whether anybody is there. The second is the run, which now waits for a greeting.
+    QTRY_COMPARE_WITH_TIMEOUT(server->findChildren<QTcpSocket *>().size(), 2, 30000);
     const QString away = database + " away";
     QVERIFY(QFile::rename(database, away));
     QTest::qWait(200);
