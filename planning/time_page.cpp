@@ -346,7 +346,14 @@ void KavettaM::on_dteTIMStarts_dateChanged() {
 }
 void KavettaM::on_dteTIMStarts_editingFinished() { takeEndAlong(KVGui); }
 
-void KavettaM::on_calTIMEdit_clicked() { TIM::GetTIMDataForSelectedDate(*this, TIM::Calendar::Editor); }
+void KavettaM::on_calTIMEdit_clicked() {
+    TIM::GetTIMDataForSelectedDate(*this, TIM::Calendar::Editor);
+    // Looking at another day moves nothing, though whoever has just made an appointment may think so.
+    const QDate day = KVGui.calTIMEdit->selectedDate();
+    const bool isItsDay = day >= KVGui.dteTIMStarts->date() && day <= KVGui.dteTIMEnds->date();
+    if (openObject(KVGui.stabTIMCreateEdit) > 0 && !isItsDay)
+        statusBar()->showMessage(GetMsgText(5100).replace("_Title_", KVGui.txtTIMSubject->text()), 10000);
+}
 void KavettaM::on_calTIMView_clicked() { TIM::GetTIMDataForSelectedDate(*this, TIM::Calendar::Viewer); }
 void KavettaM::on_calTIMEdit_currentPageChanged() {
     if (DBOpenWentFine) TIM::RefreshEditorView(*this);
