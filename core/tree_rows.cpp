@@ -133,40 +133,38 @@ QVector<TreeRow> readTree(Database &db, const std::function<void(const TreeRow &
     const QString size =  // each found at once, where one question for all three reads the whole table
         "select (select count(*) from TreeItems), (select min(rowid) from TreeItems), "
         "(select max(rowid) from TreeItems)";
+    static constexpr int count = 50;
+    std::vector<std::promise<QVector<TreeRow>>> parts(count);
+    std::atomic<int> next = 0;
+    std::vector<std::future<void>> helpers;  // one may still wait for a writer, who waits for the end of this question
     db.each(size, {}, [&](const QSqlQuery &size) {
         const qint64 first = size.value(1).toLongLong(), last = size.value(2).toLongLong();
         rows.reserve(size.value(0).toInt());
         if (rows.capacity() < 50000 || db.isChanging()) return take(readRows(db, first, last));
 
         // Of a huge tree the parts are read side by side. Nobody writes meanwhile, as this question is still open.
-        constexpr int count = 50;
         const qint64 step = last / count - first / count;
-        const auto read = [&](Database &db, int part) {
+        const auto read = [=](Database &db, int part) {
             const qint64 from = first + part * step;
             return readRows(db, from, part + 1 < count ? from + step - 1 : last);
         };
-        std::vector<std::promise<QVector<TreeRow>>> parts(count);
-        std::atomic<int> next = 0;
-        const auto readOthers = [&] {
-            std::unique_ptr<Database> own;
-            for (int part; (part = next++) < count;) try {
-                    if (!own) own = std::make_unique<Database>(db.file, Database::ReadOnly);
-                    parts[part].set_value(read(*own, part));
-                } catch (...) {
-                    parts[part].set_exception(std::current_exception());
-                }
+        const auto help = [&db, &parts, &next, read] {
+            try {
+                Database own(db.file, Database::ReadOnly);
+                own.command("begin");
+                own.value("pragma user_version");  // from here on no writer holds it up
+                for (int part; (part = next++) < count;) try {
+                        parts[part].set_value(read(own, part));
+                    } catch (...) {
+                        parts[part].set_exception(std::current_exception());
+                    }
+            } catch (const Failure &) {  // it has taken no part
+            }
         };
-        std::vector<std::future<void>> readers;
-        for (int i = 0; i < 4; ++i) readers.push_back(std::async(std::launch::async, readOthers));
+        for (int i = 0; i < 4; ++i) helpers.push_back(std::async(std::launch::async, help));
         for (int part = 0; part < count; ++part) {
-            const auto wait = [&] {
-                try {
-                    return parts[part].get_future().get();
-                } catch (const Database::Locked &) {  // somebody waits to write, and lets nobody else begin
-                    return read(db, part);
-                }
-            };
-            take(wait());
+            int free = part;
+            take(next.compare_exchange_strong(free, part + 1) ? read(db, part) : parts[part].get_future().get());
         }
     });
     return rows;

@@ -1,4 +1,5 @@
 #include <QtTest>
+#include <future>
 
 #include "core/ids.h"
 #include "core/kinds.h"
@@ -132,7 +133,19 @@ private slots:
         file.run("update TreeItems set tiLevel = 9 where tiID = 31000");  // below nothing
         rows[30000].level = rows[29999].level + 1;
         rows[30000].place = 0;
+        std::atomic<bool> isRead = false;
+        auto refused = std::async(std::launch::async, [&, name = w().DBName] {  // others may write all the time
+            int count = 0;
+            while (!isRead) try {
+                    Database(name).run("update Kavetta set DBName = DBName");
+                } catch (const Database::Locked &) {
+                    ++count;
+                }
+            return count;
+        });
         const QVector<TreeRow> read = readTree(file, [&](const TreeRow &row) { used << row; });
+        isRead = true;
+        QCOMPARE(refused.get(), 0);
         for (const auto &found : {read, used}) {
             QCOMPARE(found.size(), rows.size());
             for (int i = 0; i < rows.size(); ++i)
