@@ -1,4 +1,6 @@
 // What a big database costs, beside sqlite3 doing the same work in the same run.
+#include <unistd.h>
+
 #include <QAbstractEventDispatcher>
 #include <QApplication>
 #include <QBuffer>
@@ -11,6 +13,7 @@
 
 #include "core/kinds.h"
 #include "core/package_file.h"
+#include "core/richtext.h"
 #include "core/schema.h"
 #include "core/tree_rows.h"
 #include "encryption/gnupg.h"
@@ -289,6 +292,7 @@ int main(int argc, char **argv) {
     const QString huge = folder.filePath("huge.db");
     show(empty);
     grow(huge, KVTree::TreeItemRecordFill(w.KVGui.tvKavetta->topLevelItem(0), 0).icon);
+    sync();  // the first commit would wait for all of it
     printf("A million objects\n");
     w.DBName = huge;
     print("  opened", milliseconds([&] {
@@ -478,6 +482,7 @@ int main(int argc, char **argv) {
     double afterTen = 0;
     for (int i = 0; i < 200; ++i) {
         KVObject::GetDataForViewOrPlay(w, Entry::Email, 1000 + i);
+        static_cast<RichText *>(w.KVGui.txtEmailViewer->document())->waitForPictures();
         QApplication::processEvents();
         if (i == 9) afterTen = megabytes();
     }
