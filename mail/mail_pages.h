@@ -57,6 +57,7 @@ void EmailThis(KavettaM &w, QTreeWidgetItem *item);  // an object of the tree, t
 
 // Sending and receiving: programs of their own do it, and the window looks every few seconds how far they are.
 void SendMail(KavettaM &w, int DBID);
+bool isOnItsWay(const KavettaM &w, int DBID);
 void ReceiveMail(KavettaM &w);
 // After a crash they may still be at work, or have ended without the window. They are followed like others.
 void findReceiving(KavettaM &w);  // before the tree is read

@@ -132,6 +132,8 @@ void Mail::followSending(KavettaM &w) {
                        status.remove("ERROR!!: ").toHtmlEscaped());  // which nobody has read yet
 }
 
+bool Mail::isOnItsWay(const KavettaM &w, int DBID) { return w.SendMailStatTimer.isActive() && w.RepositionID == DBID; }
+
 void Mail::SendMail(KavettaM &w, int DBID) {
     if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
@@ -251,7 +253,7 @@ void KavettaM::ReceiveMailStatus() {
 void KavettaM::on_btnSendEmail_clicked(bool) {
     const int DBID = openObject(KVGui.stabEmailSend);
     if (DBID < 0) return message(*this, 3002);
-    if (SendMailStatTimer.isActive() && RepositionID == DBID) return;  // the second click of two: it is on its way
+    if (Mail::isOnItsWay(*this, DBID)) return;  // the second click of two
     if (KVGui.cbxEmailSender->count() == 0) return message(*this, 3003);
     if (KVGui.cbxEmailSender->currentIndex() < 0) return message(*this, 3250);
     for (QLineEdit *people : {KVGui.txtEmailSendTo, KVGui.txtEmailSendCc})

@@ -4,6 +4,8 @@
 #include "core/kinds.h"
 #include "core/references.h"
 #include "lang/texts.h"
+#include "mail/mail_pages.h"
+#include "mail/mails.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/pages.h"
 #include "tree/removal.h"
@@ -38,6 +40,7 @@ void dropOlderDrafts(KavettaM &w, int DBID, int newest, const QString &file,
     for (int i = 0; i < item->childCount(); ++i) {
         QTreeWidgetItem *child = item->child(i);
         if (itemType(child) != Entry::Email || itemId(child) == newest) continue;
+        if (Mail::isOnItsWay(w, itemId(child)) || mayHaveArrived(db, itemId(child))) continue;
         const Row mail = db.row(
             "select * from MailObj join binObj on binBelongsToID=moID where moID=:mail and moMStatus='N' and "
             "binDisplayName=:file",

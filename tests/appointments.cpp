@@ -287,6 +287,13 @@ private slots:
         file.run("update binObj set binBelongsToID=:mail where binDisplayName='Map.pdf'", {{"mail", mail}});
         gui().btnSendAndSaveTIM->click();
         QCOMPARE(drafts().count("Older"), 2);
+
+        w().RepositionID = openObject(gui().stabEmailSend);  // this one is being sent
+        w().SendMailStatTimer.start();
+        gui().btnSendAndSaveTIM->click();
+        w().SendMailStatTimer.stop();
+        QCOMPARE(drafts().count("Launch"), 4);
+        QCOMPARE(drafts().count("Older"), 2);
     }
 
     void aMeetingAtNightIsTheSameInstantForEverybody() {
