@@ -86,7 +86,7 @@ bool isAsMade(const Row &mail, const Zone &zone) {
     if (Encrypt::isEncrypted(mail["binData"].toByteArray())) return false;
     const CalendarEvent event = readCalendar(mail["binData"].toString(), zone);
     const QString news = newsOf(event);
-    const QString head = news.isEmpty() ? news : news + " by " + event.attendees[0].name + '\n';
+    const QString head = news.isEmpty() ? news : news + " by " + event.attendees.value(0).name + '\n';
     if (mail["moTextBody"].toString().simplified() != (head + event.description).simplified()) return false;
     QSet<QString> invited = {event.organizer.toLower()};
     for (const Attendee &person : event.attendees) invited << person.address.toLower();
