@@ -6,6 +6,7 @@
 #include <QtEndian>
 
 #include "core/background.h"
+#include "core/failure.h"
 #ifdef Q_OS_UNIX
 #include <fcntl.h>
 #endif
@@ -64,7 +65,9 @@ void leaveJournalOfAnother(const QString &database) {
     all.l_len = 512;
     if (fcntl(file.handle(), F_SETLK, &all) != 0 || fits(journal, file)) return;
     QFile::remove(aside);
-    journal.rename(aside);
+    if (!journal.rename(aside))
+        throw Failure("\"" + journal.fileName() +
+                      "\" belongs to another database and would destroy this one. Move it to another folder.");
 #else
     Q_UNUSED(database)
 #endif

@@ -174,19 +174,29 @@ bool guestsComeTo(Database &db, const QVector<Object> &objects) {
     for (const Object &object : objects)
         if (object.type == Entry::TimeItem) ids << object.id;
     if (ids.isEmpty()) return false;
-    QHash<QString, QString> last;
-    // What was sent belongs to one of the guests.
-    for (const Row &sent : db.rows(
-             "select timUID, binData from TIMObj join MailContacts on instr(lower(timToList), lower(mcMailAddress)) "
-             "join MailObj on moBelongsToID=mcID and moMStatus='S' join binObj on binBelongsToID=moID and "
-             "binDisplayName=:name and instr(binData, timUID) where timEntryType='MeetingRequest' and timUID<>'' and "
-             "max(timStartDate, timEndDate)>=:today and timID in " +
-                 idSet(db, "Meetings", ids) + " order by moID",
-             {{"name", calendarFile}, {"today", dateText(QDate::currentDate())}}))
-        last[sent["timUID"].toString()] = sent["binData"].toString();
-    return std::any_of(last.begin(), last.end(), [](const QString &calendar) {
-        return readCalendar(calendar, Zone()).method == CalendarEvent::Request;
-    });
+    const QString meetings =
+        "select distinct timUID, timToList from TIMObj where timEntryType='MeetingRequest' and timUID<>'' and "
+        "max(timStartDate, timEndDate)>=:today and timID in " +
+        idSet(db, "Meetings", ids);
+    for (const Row &meeting : db.rows(meetings, {{"today", dateText(QDate::currentDate())}})) {
+        QString calendar;
+        int latest = 0;
+        // What was sent belongs to one of the guests. One question for all of them would read every mail.
+        for (const Row &guest : db.rows("select mcID from MailContacts where mcMailAddress<>'' and "
+                                        "instr(lower(:people), lower(mcMailAddress))",
+                                        {{"people", meeting["timToList"]}}))
+            for (const Row &sent :
+                 db.rows("select moID, binData from MailObj cross join binObj on binBelongsToID=moID "
+                         "where moBelongsToID=:guest and moMStatus='S' and binDisplayName=:name and "
+                         "instr(binData, :UID)",
+                         {{"guest", guest["mcID"]}, {"name", calendarFile}, {"UID", meeting["timUID"]}}))
+                if (sent["moID"].toInt() > latest) {
+                    latest = sent["moID"].toInt();
+                    calendar = sent["binData"].toString();
+                }
+        if (latest && readCalendar(calendar, Zone()).method == CalendarEvent::Request) return true;
+    }
+    return false;
 }
 
 DatedName readDatedName(const QString &subject) {

@@ -204,7 +204,7 @@ QString Encrypt::ifTicked(KavettaM &w, const Page &page, const QString &html) {
 }
 
 // Qt's HTML doesn't tell "left", which a paragraph in Arabic or Hebrew isn't by itself. It tells its state, which
-// nothing else uses.
+// nothing else stores.
 static QString htmlOf(const QTextDocument &text) {
     for (QTextBlock block = text.begin(); block.isValid(); block = block.next()) {
         const bool isLeft = block.blockFormat().alignment() == (Qt::AlignLeft | Qt::AlignAbsolute);

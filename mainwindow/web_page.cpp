@@ -12,6 +12,7 @@
 #include <QLineEdit>
 #include <QMainWindow>
 #include <QNetworkCookieJar>
+#include <QScopedValueRollback>
 #include <QSet>
 #include <QStatusBar>
 #include <QTimer>
@@ -122,12 +123,11 @@ public:
             const auto each = QWebEngineSettings::WebAttribute(i);
             settings()->setAttribute(each, opener->settings()->testAttribute(each));
         }
-        connect(this, &QWebEnginePage::linkHovered, opener, &QWebEnginePage::linkHovered);
         connect(opener, &QWebEnginePage::loadStarted, this, [this] {
             if (!isShown()) deleteLater();
         });
         const auto showWhenThere = [this](bool arrived) {
-            if (arrived && hasNoAddress && this->opener->isShown()) show();
+            if (arrived && hasNoAddress) show();
         };
         connect(this, &QWebEnginePage::loadFinished, this, showWhenThere, Qt::QueuedConnection);
     }
@@ -140,12 +140,15 @@ public:
 
 private:
     void show() {
+        if (!opener->isShown()) return;
+        if (opener->isAsking) return QTimer::singleShot(100, this, [this] { show(); });  // its box still needs it
         // A page could open them without end. Only to those where the user went himself does he go back.
         if (auto *before = dynamic_cast<Window *>(opener); before && !byUser) {
             opener = before->opener;
             setParent(opener);
             before->deleteLater();
         }
+        connect(this, &QWebEnginePage::linkHovered, opener, &QWebEnginePage::linkHovered);
         showInView(this);
         opener->setLifecycleState(LifecycleState::Frozen);  // it goes on when it is seen again
     }
@@ -244,6 +247,7 @@ std::optional<QStringList> WebPage::ask(const QUrl &site, const QString &text, K
     connect(buttons, &QDialogButtonBox::rejected, &box, &QDialog::reject);
     layout->addRow(buttons);
 
+    const QScopedValueRollback<bool> asking(isAsking, true);
     const bool accepted = box.exec() == QDialog::Accepted;
     silenced = quiet->isChecked();
     if (silenced && siteOf(site) == siteOf(goesTo)) leaves = false;  // it comes from where the user goes

@@ -66,6 +66,7 @@ private:
     bool isDead = false;         // its process has ended, and nothing was loaded since
     bool opensByItself = false;  // what is loaded next is no command of the user's
     bool leaves = false;         // the user goes to another site, or said himself where
+    bool isAsking = false;       // in a box that is open
     QElapsedTimer lastBox;
     bool silenced = false;
     QElapsedTimer sinceSilenced;  // the time in which these boxes were not shown

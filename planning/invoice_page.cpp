@@ -429,8 +429,10 @@ void KavettaM::on_btnInvoiceMailTo_clicked(bool) {
     const QString file = QString(number).replace('/', '_').replace('\\', '_') + ".pdf";
     attachToMail(*this, mail, file, "application/pdf", pdf);
     Mail::SaveEmail(*this);
+    const Row made = Database(DBName).row("select * from MailObj where moID=:mail", {{"mail", mail}});
     dropOlderDrafts(*this, invoice, mail, file, [&](const Row &older) {
-        return older["moTextBody"].toString().simplified() == wordsOf(introduction).simplified();
+        const auto isSame = [&](const char *column) { return older[column].toString() == made[column].toString(); };
+        return isSame("moToList") && isSame("moSubject") && isSame("moHTMLBody");
     });
 }
 
