@@ -15,6 +15,7 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "tree/objects.h"
+#include "tree/place.h"
 #include "tree/tree.h"
 
 namespace {

@@ -22,6 +22,7 @@
 #include "mainwindow/messages.h"
 #include "transfer/import_files.h"
 #include "tree/copy.h"
+#include "tree/place.h"
 #include "tree/tree.h"
 
 // A stored picture, or the room for it: a hundred photos take their time, and come in while the user goes on.

@@ -19,6 +19,7 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "tree/objects.h"
+#include "tree/stored_tree.h"
 #include "tree/tree.h"
 
 namespace {
@@ -244,7 +245,7 @@ void KavettaM::ReceiveMailStatus() {
     }
     {
         const ObjectTree::ComesBack back(*KVGui.tvKavetta);
-        KVTree::ReloadAfterMailRun(*this);
+        KVTree::takeInMails(*this);
     }
     fillAgain(*this, {Entry::Contact, Entry::TimeItem});
     Mail::emptyLists(*this);

@@ -25,6 +25,7 @@
 #include "mainwindow/pages.h"
 #include "mainwindow/web.h"
 #include "tree/copy.h"
+#include "tree/place.h"
 #include "tree/removal.h"
 #include "tree/tree.h"
 

@@ -12,7 +12,7 @@
 #include "media/video_address.h"
 #include "transfer/downloads.h"
 #include "tree/objects.h"
-#include "tree/tree.h"
+#include "tree/place.h"
 
 void KavettaM::GetMetaDataForMovieDownload() {
     if (!DownloadURL.contains("http", Qt::CaseInsensitive)) return;

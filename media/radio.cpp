@@ -19,6 +19,7 @@
 #include "transfer/import_files.h"
 #include "transfer/watched_folder.h"
 #include "tree/objects.h"
+#include "tree/place.h"
 #include "tree/removal.h"
 #include "tree/tree.h"
 

@@ -12,6 +12,7 @@
 #include "media/media_page.h"
 #include "transfer/import_files.h"
 #include "tree/objects.h"
+#include "tree/place.h"
 #include "tree/removal.h"
 #include "tree/tree.h"
 

@@ -21,6 +21,7 @@
 #include "core/invoice.h"
 #include "tree/copy.h"
 #include "tree/objects.h"
+#include "tree/place.h"
 #include "tree/removal.h"
 #include "tree/tree.h"
 

@@ -33,6 +33,7 @@
 #include "program/context_menus.h"
 #include "program/unsaved_text.h"
 #include "tree/copy.h"
+#include "tree/stored_tree.h"
 #include "tree/tree.h"
 
 namespace {

@@ -9,6 +9,7 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "program/open_database.h"
+#include "tree/stored_tree.h"
 #include "tree/tree.h"
 
 // Works on the whole database, which fills the disks of these folders with about as much as it has itself.

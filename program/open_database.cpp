@@ -28,6 +28,7 @@
 #include "program/unsaved_text.h"
 #include "transfer/watched_folder.h"
 #include "tree/navigate.h"
+#include "tree/stored_tree.h"
 #include "tree/tags.h"
 #include "tree/tree.h"
 

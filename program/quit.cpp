@@ -15,7 +15,7 @@
 #include "program/unsaved_text.h"
 #include "transfer/downloads.h"
 #include "transfer/watched_folder.h"
-#include "tree/tree.h"
+#include "tree/stored_tree.h"
 
 // Mails go on without the window, and the next one takes them in.
 static bool leavesMails(KavettaM &w) {

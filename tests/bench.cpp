@@ -30,6 +30,7 @@
 #include "tree/objects.h"
 #include "tree/removal.h"
 #include "tree/search.h"
+#include "tree/stored_tree.h"
 #include "tree/tree.h"
 
 static double milliseconds(const std::function<void()> &work) {
@@ -400,7 +401,7 @@ int main(int argc, char **argv) {
     receiveInto(big);
     w.RecvMailStatTimer.stop();
     print("  2,000 mails received, the longest wait", longestWait([&] {
-              KVTree::ReloadAfterMailRun(w);
+              KVTree::takeInMails(w);
               QApplication::processEvents();
           }));
 

@@ -20,6 +20,7 @@
 #include "mail/outgoing.h"
 #include "tests/window.h"
 #include "tree/objects.h"
+#include "tree/stored_tree.h"
 #include "tree/tree.h"
 
 // Texts, pictures and addresses from people who mean harm: they open no file, and the program stays quick.

@@ -21,6 +21,8 @@
 #include "tests/own_time.h"
 #include "tests/window.h"
 #include "tree/objects.h"
+#include "tree/place.h"
+#include "tree/stored_tree.h"
 #include "tree/tree.h"
 
 // Mails as a person writes, reads, answers and finds them

@@ -18,6 +18,7 @@
 #include "media/video_address.h"
 #include "tests/window.h"
 #include "tree/objects.h"
+#include "tree/place.h"
 #include "tree/tree.h"
 
 // A radio station of our own: ffmpeg sends a tone to icecast.

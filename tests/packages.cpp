@@ -9,6 +9,7 @@
 #include "tree/copy.h"
 #include "tree/objects.h"
 #include "tree/removal.h"
+#include "tree/stored_tree.h"
 #include "tree/tree.h"
 
 // What somebody else sends arrives whole and stays apart from what is there, and no file of a stranger does harm.

@@ -13,6 +13,7 @@
 #include "tree/orphans.h"
 #include "tree/removal.h"
 #include "tree/search.h"
+#include "tree/stored_tree.h"
 #include "tree/tree.h"
 
 class Tree : public QObject {
@@ -183,7 +184,7 @@ private slots:
         w().RecvMailStatTimer.start(1000000);
         add(4711, 1004, "Its parent is gone");
         w().RecvMailStatTimer.stop();
-        KVTree::ReloadAfterMailRun(w());
+        KVTree::takeInMails(w());
 
         for (int crash = 0; crash < 2; ++crash) {
             DB::ReadInTreeWidget(w());
@@ -247,7 +248,7 @@ private slots:
             "insert into TreeItems (rowid, tiID, tiType, tiLevel, tiDisplayName)"
             " select rowid + 1, 1007, 2, 2, 'From Ann' from TreeItems where tiID = 1006");
         w().RecvMailStatTimer.stop();
-        KVTree::ReloadAfterMailRun(w());
+        KVTree::takeInMails(w());
         QVERIFY(!tree().find(1001) && !tree().find(1006));
         QCOMPARE(tree().find(1007)->parent(), tree().find(Root::Contacts));
         QVERIFY(tree().find(1003));

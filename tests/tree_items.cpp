@@ -14,6 +14,8 @@
 #include "program/unsaved_text.h"
 #include "tests/window.h"
 #include "tree/objects.h"
+#include "tree/place.h"
+#include "tree/stored_tree.h"
 #include "tree/tree.h"
 
 // What a person does with the items of the tree: copy, move, delete, rename, change, import

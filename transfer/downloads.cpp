@@ -24,7 +24,7 @@
 #include "transfer/file_request.h"
 #include "transfer/import_files.h"
 #include "tree/objects.h"
-#include "tree/tree.h"
+#include "tree/place.h"
 
 namespace {
 

@@ -12,6 +12,7 @@
 #include "mainwindow/messages.h"
 #include "transfer/import_files.h"
 #include "transfer/merge_package.h"
+#include "tree/place.h"
 #include "tree/tree.h"
 
 namespace {

@@ -13,6 +13,8 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "transfer/import_files.h"
+#include "tree/place.h"
+#include "tree/stored_tree.h"
 #include "tree/tree.h"
 
 namespace {

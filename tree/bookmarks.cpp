@@ -7,6 +7,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/web.h"
+#include "tree/place.h"
 #include "tree/tree.h"
 
 static void create(KavettaM &w, const QString &name, int type, const QString &format, const QString &target,

@@ -4,6 +4,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "tree/copy.h"
+#include "tree/place.h"
 #include "tree/tree.h"
 
 static void remember(KavettaM &w, bool cut) {

@@ -8,6 +8,8 @@
 
 class KavettaM;
 
+QTreeWidgetItem *newItem(ItemIndex &index, const TreeRow &row);  // as all of the tree are; it hangs nowhere yet
+
 // Hangs a new item into the tree, below New... when there is no parent. Gives it, or nullptr for an identifier that is
 // none. Until the tree is saved, only the journal knows of it, which addObject() has told.
 QTreeWidgetItem *AddItemToTree(KavettaM &w, QTreeWidgetItem *tvParentNode, int DBID, const QString &DisplayName,
@@ -18,25 +20,10 @@ QTreeWidgetItem *showNew(KavettaM &w, const Object &object, const QString &IconF
 void showMade(KavettaM &w, const Object &object, const QString &IconFile);
 // The same for many at once, each with what hangs below it, in "New..."
 void showNew(KavettaM &w, const QVector<TreeRow> &rows);
-// Below which a new object goes: the item that the user chose, or a folder that was opened or just made. What is merely
-// open gets it beside itself in a folder that holds such things already; from anywhere else it goes to the main folder
-// of its kind, its home.
-int placeForNew(KavettaM &w, int home = Root::New);
-int placeForFile(KavettaM &w, const QString &name);  // the same for an imported one
 // Stores a file that the program has made and hangs it below an item, where it becomes the current one. Its identifier.
 int AddFileToTree(KavettaM &w, int parent, const QString &name, const QByteArray &data, const QString &IconFile);
 
-namespace DB {
-void ReadInTreeWidget(KavettaM &w);  // the stored tree; on failure the tree stays as it was
-}
-
 namespace KVTree {
-
-// Storage. Nothing is saved while mails are received, nor into a file that the tree was not read from.
-void SaveTreeWidget(KavettaM &w);
-void saveWhileWorking(KavettaM &w);    // from now on, soon after each change
-void CheckTreeviewLog(KavettaM &w);    // after a crash: what was added and deleted since the last save
-void ReloadAfterMailRun(KavettaM &w);  // adds what the mail program has hung into the stored tree
 
 // Lookups; nullptr when there is none
 QTreeWidgetItem *TreeViewNodeSearchByID(KavettaM &w, int DBID);

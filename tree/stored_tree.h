@@ -1,0 +1,19 @@
+#pragma once
+
+class KavettaM;
+
+// The tree in the database: a copy of the one on the screen. Nothing is saved while mails are received, nor into a file
+// that the tree was not read from.
+
+namespace DB {
+void ReadInTreeWidget(KavettaM &w);  // the stored tree; on failure the tree stays as it was
+}
+
+namespace KVTree {
+
+void saveWhileWorking(KavettaM &w);  // from now on, soon after each change
+void SaveTreeWidget(KavettaM &w);    // now; closes the branches
+void CheckTreeviewLog(KavettaM &w);  // after a crash: what was added and deleted since the last save
+void takeInMails(KavettaM &w);       // shows what mail runs have hung into the stored tree
+
+}  // namespace KVTree
