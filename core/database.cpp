@@ -31,6 +31,10 @@ void see(qint64 number) {
     }
 }
 
+sqlite3 *handleOf(const QSqlDatabase &db) {
+    return *static_cast<sqlite3 *const *>(db.driver()->handle().constData());
+}
+
 }  // namespace
 
 void Database::keepTo(const QString &file) {
@@ -186,11 +190,9 @@ Row Database::row(const QString &sql, const Values &values) {
 QVariant Database::value(const QString &sql, const Values &values) { return row(sql, values).value(0); }
 
 QByteArray Database::beginning(const char *table, const char *column, qint64 rowid, int size) {
-    const QVariant handle = db.driver()->handle();
     sqlite3_blob *value = nullptr;
     QByteArray bytes;
-    if (sqlite3_blob_open(*static_cast<sqlite3 *const *>(handle.constData()), "main", table, column, rowid, 0,
-                          &value) == SQLITE_OK) {
+    if (sqlite3_blob_open(handleOf(db), "main", table, column, rowid, 0, &value) == SQLITE_OK) {
         bytes.resize(qMin(size, sqlite3_blob_bytes(value)));
         if (sqlite3_blob_read(value, bytes.data(), bytes.size(), 0) != SQLITE_OK) bytes.clear();
     }
@@ -218,6 +220,8 @@ QVector<Database::Column> Database::columns(const QString &table, const QString 
 }
 
 void Database::commit() {
+    // Who only asks, or fills a temporary table, leaves the file alone: that needs neither the disk nor a lock.
+    if (sqlite3_txn_state(handleOf(db), "main") != SQLITE_TXN_WRITE) return command("commit");
     const qint64 next = number() + 1;
     command("pragma user_version = " + QString::number(next));
     command("commit");

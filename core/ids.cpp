@@ -1,9 +1,10 @@
 #include "core/ids.h"
 
 int SetIDToUse(Database &db, int count) {
-    // One statement reads and advances the counter under the write lock; nobody can come in between.
-    const QVariant id = db.value("update Kavetta set NextIDToUse = NextIDToUse + :count returning NextIDToUse - :count",
-                                 {{"count", count}});
+    const QVariant id = db.transaction([&] {
+        return db.value("update Kavetta set NextIDToUse = NextIDToUse + :count returning NextIDToUse - :count",
+                        {{"count", count}});
+    });
     if (id.isNull()) throw Failure("The database has lost its counter of identifiers. Nothing was stored.");
     return id.toInt();
 }

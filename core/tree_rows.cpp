@@ -142,7 +142,8 @@ QVector<TreeRow> readTree(Database &db, const std::function<void(const TreeRow &
         rows.reserve(size.value(0).toInt());
         if (rows.capacity() < 50000 || db.isChanging()) return take(readRows(db, first, last));
 
-        // Of a huge tree the parts are read side by side. Nobody writes meanwhile, as this question is still open.
+        // Of a huge tree the parts are read side by side. All are of one tree: while this question is open, what others
+        // write doesn't reach the file.
         const qint64 step = last / count - first / count;
         const auto read = [=](Database &db, int part) {
             const qint64 from = first + part * step;

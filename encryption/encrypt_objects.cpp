@@ -61,12 +61,12 @@ Values encryptedValues(Database &db, const Part &part, const QString &password) 
 // All of these or none. The values wait beside the database until the last one is encrypted: no other program waits for
 // that, and they may be too much for the memory.
 void encrypt(Database &db, const QVector<Part> &parts, const QString &password) {
-    db.command("create temp table if not exists Encrypted (part integer, name text, value text)");
-    db.command("delete from temp.Encrypted");
+    db.run("create temp table if not exists Encrypted (part integer, name text, value text)");
+    db.run("delete from temp.Encrypted");
     for (int i = 0; i < parts.size(); ++i)
         for (const auto &[column, value] : encryptedValues(db, parts[i], password))
-            db.command("insert into temp.Encrypted values (:part, :name, cast(:value as text))",
-                       {{"part", i}, {"name", column}, {"value", value}});
+            db.run("insert into temp.Encrypted values (:part, :name, cast(:value as text))",
+                   {{"part", i}, {"name", column}, {"value", value}});
     const QVector<Row> values = db.rows("select rowid as row, part, name from temp.Encrypted");
     if (values.isEmpty()) return;
     db.transaction([&] {
@@ -82,7 +82,7 @@ void encrypt(Database &db, const QVector<Part> &parts, const QString &password) 
                        row + Values{{"DBID", part.DBID}});
         }
     });
-    db.command("delete from temp.Encrypted");
+    db.run("delete from temp.Encrypted");
 }
 
 bool canBeEncrypted(int type) { return type != Entry::DatabaseFile && !kindOf(type).encrypted.isEmpty(); }

@@ -74,6 +74,20 @@ private slots:
         }
     }
 
+    // Nor do they wait for who writes. Only a change raises the number by which others see it.
+    void questionsWriteNothing() {
+        Database db(file), other(file);
+        const auto number = [&] { return db.value("pragma user_version").toInt(); };
+        const int note = add(db, Entry::Note, 3), before = number();
+        other.command("begin immediate");
+        belongingsOf(db, {{note, 3, Entry::Note, "It"}});
+        createTable(db, "TreeviewLog");
+        other.command("rollback");
+        QCOMPARE(number(), before);
+        SetIDToUse(db);
+        QCOMPARE(number(), before + 1);
+    }
+
     // Packages copy whole rows from one to the other.
     void templateHasTheSameTables() {
         const QString copy = folder.filePath("copy.db");
