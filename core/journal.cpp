@@ -28,7 +28,8 @@ bool fits(QFile &journal, QFile &database) {
         QDataStream header(&journal);
         quint32 count, nonce, sectorSize;
         header >> count >> nonce >> pagesBefore >> sectorSize >> pageSize;
-        if (header.status() != QDataStream::Ok || pageSize < 512 || sectorSize < 32) return true;  // SQLite refuses it
+        const bool isRefused = pageSize < 512 || pageSize > 65536 || sectorSize < 32 || sectorSize > 65536;
+        if (header.status() != QDataStream::Ok || isRefused) return true;  // SQLite doesn't take it either
         const qint64 start = part + sectorSize, size = 4 + pageSize + 4;
         count = quint32(qBound<qint64>(0, (journal.size() - start) / size, count));
         for (quint32 i = 0; i < count && journal.seek(start + i * size); ++i) {

@@ -43,7 +43,7 @@ QByteArray harmless(QByteArray file) {
         // Packed remarks of a few letters unfold to megabytes. Nobody reads them here, so they get a name that nobody
         // knows.
         for (qint64 part = png.size(); part + 8 < file.size();
-             part += 12 + qFromBigEndian<quint32>(file.constData() + part))
+             part += 12 + qint64(qFromBigEndian<quint32>(file.constData() + part)))
             if (const QByteArray name = file.mid(int(part) + 4, 4); name == "zTXt" || name == "iTXt")
                 file[int(part) + 7] = 'x';
     } else if (file.startsWith("\xff\xd8")) {

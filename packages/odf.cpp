@@ -33,6 +33,15 @@ void dropTransparent(QTextFormat &format) {
         if (!isSeen(format.brushProperty(property))) format.clearProperty(property);
 }
 
+// One that holds no other. Pictures are frames, too.
+QTextTable *innermostTable(const QTextFrame &frame) {
+    for (QTextFrame *inner : frame.childFrames()) {
+        if (QTextTable *table = innermostTable(*inner)) return table;
+        if (auto *table = qobject_cast<QTextTable *>(inner)) return table;
+    }
+    return nullptr;
+}
+
 // A table within a table becomes its words.
 void unfold(QTextTable &table) {
     QStringList rows;
@@ -111,13 +120,7 @@ void prepareTables(QTextDocument &page) {
     for (QTextFrame *frame : page.rootFrame()->childFrames()) {
         auto *table = qobject_cast<QTextTable *>(frame);
         if (!table) continue;
-        while (!table->childFrames().isEmpty()) {
-            QTextFrame *inner = table->childFrames().first();
-            while (!inner->childFrames().isEmpty()) inner = inner->childFrames().first();
-            auto *innerTable = qobject_cast<QTextTable *>(inner);
-            if (!innerTable) break;
-            unfold(*innerTable);
-        }
+        while (QTextTable *inner = innermostTable(*table)) unfold(*inner);
         setBorder(*table);
         // Right behind a list it would be written into it, where nobody reads it.
         QTextCursor before(&page);

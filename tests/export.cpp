@@ -172,7 +172,7 @@ void Export::documentsAsFiles() {
              "type='square'><li>Shells</li></ul>"
              "<table width='100%'><tr><td>One<p>Two</p><ol><li>Six</li><li>Seven</li></ol></td><td "
              "style='background:transparent; border:1px solid "
-             "black'>Three</td></tr></table>");
+             "black'>Three<img src=\"cid:5001\"><table><tr><td>Four</td></tr></table></td></tr></table>");
     {
         DialogAnswers answers(
             {folder.path(), "ok", folder.path(), "ok", folder.path(), "ok", "ok", folder.path(), "cancel"});
@@ -200,7 +200,7 @@ void Export::documentsAsFiles() {
     for (const char *there :
          {"text:outline-level=\"2\"", "Beach</text:span></text:h>", "text:outline-level=\"1\"",
           "Waves</text:span></text:h>", "bullet-char=\"\u25aa\"", "draw:name=\"Picture2\"", "\u4f60 Sand", "Two",
-          "2. Seven", "text-align=\"right\"", "writing-mode=\"rl-tb\"", "border-bottom=\"0.75pt",
+          "2. Seven", "Four", "text-align=\"right\"", "writing-mode=\"rl-tb\"", "border-bottom=\"0.75pt",
           "font-size-complex=\"10pt\"", "style:width=\"482pt\"", "fo:font-size=\"10pt\"", "fo:border=\"0.75pt solid"})
         QVERIFY2(odf.contains(there), there);
     const int table = odf.indexOf("<table:table ");

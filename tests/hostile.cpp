@@ -403,6 +403,7 @@ void Hostile::picturesHoldNoMoreThanTheySay() {
     QCOMPARE(decodePicture(encoded(image(20), "JPG", true)).size(), QSize(20, 20));
     QVERIFY(decodePicture(scans).isNull());
     QVERIFY(decodePicture(tiff).isNull());
+    QVERIFY(decodePicture(QByteArray::fromHex("89504e470d0a1a0afffffff461626364") + "xxxxxxxxxxxxxxxx").isNull());
     QVERIFY(clock() - begin < 3 * CLOCKS_PER_SEC);
 }
 

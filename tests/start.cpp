@@ -220,6 +220,12 @@ private slots:
         }
         QVERIFY(QFile::exists(diary));
         QVERIFY(QFile::remove(journal));
+
+        // Pages so large that they and their numbers come to nothing in 32 bits
+        const QByteArray sizes = QByteArray::fromHex("d9d505f920a163d700000001000000000000000000000200fffffff8");
+        writeFile(journal, sizes.leftJustified(1024, '\0') + "twelve bytes");
+        restart();
+        QVERIFY(w().DBOpenWentFine);
     }
 
     void opensWhatWasKilledWhileWriting() {
