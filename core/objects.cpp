@@ -152,6 +152,14 @@ QSet<int> removeObjects(Database &db, const QVector<Object> &objects, const std:
     });
 }
 
+QSet<int> deletedObjects(Database &db) {
+    createTable(db, "TreeviewLog");
+    QSet<int> deleted;
+    for (const Row &noted : db.rows("select tlDBID from TreeviewLog where tlType = -1 and tlDBID > 0"))
+        deleted << noted[0].toInt();
+    return deleted;
+}
+
 // The columns' names and types are those of stored journals, whatever they hold.
 void journal(Database &db, const Object &added) {
     db.insert(

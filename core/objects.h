@@ -37,7 +37,9 @@ QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, in
 QSet<int> removeObjects(
     Database &db, const QVector<Object> &objects, const std::function<int(int)> &newOwner = [](int) { return 0; });
 
+// The journal of what the stored tree doesn't know yet
 void journal(Database &db, const Object &added);
+QSet<int> deletedObjects(Database &db);
 
 // Told of each new object and each copy before it is committed. What it throws leaves nothing behind. The window
 // encrypts here what comes into an encrypted page.

@@ -123,7 +123,7 @@ QVector<TreeRow> readTree(Database &db, const std::function<void(const TreeRow &
     const auto take = [&](QVector<TreeRow> part) {
         for (TreeRow &row : part) {
             const int level = qBound(0, row.level, deepest);
-            if (level != row.level) row.place = 0;  // so the next save writes the whole tree
+            row.isMended = level != row.level;
             row.level = level;
             deepest = level + 1;
             if (use) use(row);
@@ -173,7 +173,10 @@ QVector<TreeRow> readTree(Database &db, const std::function<void(const TreeRow &
 
 QVector<TreeRow> writeTree(Database &db, QVector<TreeRow> rows, const QVector<TreeRow> &stored) {
     const QVector<int> before = sameItems(rows, stored);
-    for (int i = 0; i < rows.size(); ++i) rows[i].place = before[i] < 0 ? 0 : stored[before[i]].place;
+    for (int i = 0; i < rows.size(); ++i) {
+        rows[i].place = before[i] < 0 ? 0 : stored[before[i]].place;
+        rows[i].isMended = false;
+    }
     leaveWhatMoved(rows);
 
     const auto parents = parentsOf(rows), parentsBefore = parentsOf(stored);
@@ -181,7 +184,8 @@ QVector<TreeRow> writeTree(Database &db, QVector<TreeRow> rows, const QVector<Tr
     QVector<int> changed;
     for (int i = 0; i < rows.size(); ++i) {
         qint64 &place = rows[i].place;
-        if (place && isSame(rows[i], stored[before[i]]) && hasSameName(parents[i], parentsBefore[before[i]])) {
+        if (place && !stored[before[i]].isMended && isSame(rows[i], stored[before[i]]) &&
+            hasSameName(parents[i], parentsBefore[before[i]])) {
             stays << place;
         } else {
             changed << i;
@@ -228,12 +232,15 @@ bool isStored(Database &db, const QVector<TreeRow> &rows) {
     return table["count"].toInt() == rows.size() && table["sum"].toLongLong() == sum;
 }
 
+int placeWithoutParent(const TreeRow &row) { return row.type == Entry::Email ? Root::Contacts : Root::New; }
+
 void addBelow(QVector<TreeRow> &rows, const QVector<NewTreeRow> &added) {
     QSet<int> known;
     for (const TreeRow &row : rows) known << row.id;
     for (const NewTreeRow &item : added) known << item.row.id;
     QHash<int, QVector<TreeRow>> children;
-    for (const NewTreeRow &item : added) children[known.contains(item.parent) ? item.parent : Root::New] << item.row;
+    for (const NewTreeRow &item : added)
+        children[known.contains(item.parent) ? item.parent : placeWithoutParent(item.row)] << item.row;
 
     QVector<TreeRow> all;
     all.reserve(rows.size() + added.size());
@@ -257,6 +264,6 @@ void addBelow(QVector<TreeRow> &rows, const QVector<NewTreeRow> &added) {
         open << row.id;
     }
     close(0);
-    append(Root::New, 0);  // a tree without "New..."
+    for (const int root : {Root::Contacts, Root::New}) append(root, 0);  // a tree that lacks them
     rows = all;
 }

@@ -10,6 +10,7 @@ struct TreeRow {
     QString name;
     QByteArray icon;   // a PNG of 22 x 22 pixels at most
     qint64 place = 0;  // in the table; 0 for one that isn't there yet
+    bool isMended = false;  // the table has it on a level where nothing can hang
 };
 Q_DECLARE_TYPEINFO(TreeRow, Q_MOVABLE_TYPE);
 
@@ -22,8 +23,9 @@ QVector<TreeRow> readTree(Database &db, const std::function<void(const TreeRow &
 QVector<TreeRow> writeTree(Database &db, QVector<TreeRow> rows, const QVector<TreeRow> &stored = {});
 bool isStored(Database &db, const QVector<TreeRow> &rows);  // still, or has another program written the tree meanwhile?
 
-// Hangs new items below others, after what hangs there already; below "New..." when their parent is gone. One new item
-// may be the parent of another one.
+int placeWithoutParent(const TreeRow &row);  // below which an item hangs when its parent is gone
+
+// Hangs new items below others, after what hangs there already. One new item may be the parent of another one.
 struct NewTreeRow {
     int parent;
     TreeRow row;  // its level doesn't matter

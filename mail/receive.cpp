@@ -275,7 +275,7 @@ void Run::fail(const QString &key, const QString &text) {
 
 void Run::store() {
     const auto commit = [&](const QVector<Fetched> &mails) {
-        const int mark = inbox.mark();
+        const auto mark = inbox.mark();
         try {
             db.transaction([&] {
                 for (const Fetched &mail : mails)
@@ -336,7 +336,7 @@ void Run::finish() {
             inbox.removeItem(mail.value());  // somebody has deleted the mail
             db.run("delete from MsgIDs where kvMsgID = :key", {{"key", key}});
         }
-        inbox.saveTree();
+        inbox.changeTree();
         for (auto mail = unreceived.constBegin(); mail != unreceived.constEnd(); ++mail)
             db.insert("MsgIDs", {{"moID", mail.value()}, {"kvMsgID", mail.key()}});
     });

@@ -3,6 +3,7 @@
 #include <QBuffer>
 #include <QImage>
 #include <QRegularExpression>
+#include <QSqlQuery>
 #include <QTextBlock>
 #include <QTextCursor>
 #include <QUrl>
@@ -186,8 +187,8 @@ Received::Mail Received::asFile(const QByteArray &source) {
 }
 
 Received::Inbox::Inbox(Database &db, const QString &address)
-    : db(db), address(address), now(timeStamp()), storedTree(readTree(db)), tree(storedTree), added(missingItems(db)) {
-    for (const TreeRow &row : qAsConst(tree)) items << row.id;
+    : db(db), address(address), now(timeStamp()), added(missingItems(db)) {
+    db.each("select tiID from TreeItems", {}, [this](const QSqlQuery &row) { items << row.value(0).toInt(); });
     for (const NewTreeRow &item : qAsConst(added)) items << item.row.id;
 }
 
@@ -196,16 +197,46 @@ void Received::Inbox::add(int parent, int id, int type, const QString &name, con
     items << id;
 }
 
-void Received::Inbox::backTo(int mark) {
-    for (int i = mark; i < added.size(); ++i)
-        if (added[i].parent != added[i].row.id) items.remove(added[i].row.id);
-    added.resize(mark);
+void Received::Inbox::backTo(const Mark &mark) {
+    for (int i = mark.added; i < added.size(); ++i) items.remove(added[i].row.id);
+    added.resize(mark.added);
+    removed.resize(mark.removed);
+    renamed.resize(mark.renamed);
     nextID = endOfIDs = 0;  // they may have been taken in that transaction
 }
 
-void Received::Inbox::saveTree() {
-    addBelow(tree, added);
-    writeTree(db, tree, storedTree);
+void Received::Inbox::changeTree() {
+    const QVector<TreeRow> stored = readTree(db);
+    QVector<TreeRow> tree = stored;
+    const QSet<int> going(removed.begin(), removed.end());
+    for (int i = tree.size() - 1; i >= 0; --i)
+        if (going.contains(tree[i].id) && (i + 1 == tree.size() || tree[i + 1].level <= tree[i].level)) tree.remove(i);
+
+    QHash<int, QVector<NewName>> names;
+    for (const NewName &name : qAsConst(renamed)) names[name.id] << name;
+    QHash<int, QString> firstNames;  // of what came in this run: the window may have shown it under a later one
+    for (const NewTreeRow &item : qAsConst(added))
+        if (names.contains(item.row.id)) firstNames[item.row.id] = item.row.name;
+    const auto rename = [&](TreeRow &row) {
+        if (!names.contains(row.id)) return;
+        row.name = firstNames.value(row.id, row.name);
+        for (const NewName &name : qAsConst(names[row.id]))
+            row.name = name.from.isEmpty() ? name.to : row.name.replace(name.from, name.to);
+    };
+    // What the user has opened meanwhile hangs there already, and what he has deleted doesn't come back.
+    QSet<int> known = deletedObjects(db);
+    for (TreeRow &row : tree) {
+        rename(row);
+        if (row.id > 0) known << row.id;  // of those that stand for no object each is another one
+    }
+    QVector<NewTreeRow> missing;
+    for (NewTreeRow item : qAsConst(added)) {
+        if (known.contains(item.row.id)) continue;
+        rename(item.row);
+        missing << item;
+    }
+    addBelow(tree, missing);
+    writeTree(db, tree, stored);
 }
 
 // Taken a hundred at a time: each taking costs as much as storing a small mail.
@@ -221,16 +252,6 @@ int Received::Inbox::addError(const QString &text) {
     const int id = newID();
     add(Root::New, id, Entry::Email, QString(text).remove('\'').remove('"'));
     return id;
-}
-
-bool Received::Inbox::removeItem(int id) {
-    for (int i = 0; i < tree.size(); ++i) {
-        if (tree[i].id != id) continue;
-        const bool holdsOthers = i + 1 < tree.size() && tree[i + 1].level > tree[i].level;
-        if (!holdsOthers) tree.remove(i);
-        return !holdsOthers;
-    }
-    return true;
 }
 
 // The contact below which the mail belongs, with an item in the tree

@@ -29,7 +29,8 @@ Mail asFile(const QByteArray &source);  // for one that can't be read: nothing o
 // The font of the user for the whole text, and less air between its lines
 QString ApplyFontReplacement(const QString &html, const Font &font);
 
-// The stored mails of one run and the tree that they hang in, which is written at the end.
+// The stored mails of one run, and what they change in the stored tree. That belongs to the window, which goes on
+// saving it, so all of it is done at once at the end, to the tree as it is by then.
 class Inbox {
 public:
     Inbox(Database &db, const QString &address);
@@ -37,13 +38,16 @@ public:
     // Belongs into a transaction. Gives the identifier of the mail.
     int store(const Mail &mail);
     int addError(const QString &text);  // an item that tells of a mail that could not be received
-    bool removeItem(int id);            // false when others hang below it, so that it stays
+    void removeItem(int id) { removed << id; }  // unless others hang below it
 
-    // What was added since then is forgotten, as the transaction failed.
-    int mark() const { return added.size(); }
-    void backTo(int mark);
+    // What was to change since then is forgotten, as the transaction failed.
+    struct Mark {
+        int added, removed, renamed;
+    };
+    Mark mark() const { return {added.size(), removed.size(), renamed.size()}; }
+    void backTo(const Mark &mark);
 
-    void saveTree();
+    void changeTree();  // belongs into a transaction
 
 private:
     int newID();
@@ -53,17 +57,22 @@ private:
     void storeCalendar(const Mail &mail, int contact, const QString &toList);
     void storeAnswer(int invitation, const QString &name, const QString &sender);
     bool changeMeeting(const CalendarEvent &event, const QString &text, const QString &sender, int contact);
-    void rename(int id, const QString &from, const QString &to);
+    void rename(int id, const QString &from, const QString &to);  // all of it when `from` is empty
+    bool holdsOthers(int id);
 
     void add(int parent, int id, int type, const QString &name, const QString &icon = {});
 
     Database &db;
     const QString address;  // of the account
     const QString now;
-    const QVector<TreeRow> storedTree;
-    QVector<TreeRow> tree;
+    QSet<int> items;  // the identifiers of all that hang in the tree or will
     QVector<NewTreeRow> added;
-    QSet<int> items;
+    QVector<int> removed;
+    struct NewName {
+        int id;
+        QString from, to;
+    };
+    QVector<NewName> renamed;
     int nextID = 0, endOfIDs = 0;
 };
 

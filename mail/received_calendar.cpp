@@ -179,17 +179,18 @@ bool Received::Inbox::changeMeeting(const CalendarEvent &event, const QString &t
         rename(item->timID, before, item->timSubject);
         for (const Object &day : days->added) add(day.parent, day.id, day.type, day.name, "_tim.png");
         for (const Object &day : days->renamed) rename(day.id, {}, day.name);
-        for (const Object &day : days->left)
-            if (removeItem(day.id)) removeObjects(db, {day});
+        for (const Object &day : days->left) {
+            if (holdsOthers(day.id)) continue;
+            removeItem(day.id);
+            removeObjects(db, {day});
+        }
         return true;
     }
     return false;
 }
 
-void Received::Inbox::rename(int id, const QString &from, const QString &to) {
-    const auto change = [&](TreeRow &row) {
-        if (row.id == id) row.name = from.isEmpty() ? to : row.name.replace(from, to);
-    };
-    for (TreeRow &row : tree) change(row);
-    for (NewTreeRow &item : added) change(item.row);  // the invitation came in the same run
+void Received::Inbox::rename(int id, const QString &from, const QString &to) { renamed << NewName{id, from, to}; }
+
+bool Received::Inbox::holdsOthers(int id) {
+    return !db.row("select 1 from TreeItems where tiBelongsToID = :id", {{"id", id}}).isEmpty();
 }

@@ -38,7 +38,7 @@ class Appointments : public QObject, protected Program {
         Received::Inbox inbox(db, address);
         const QByteArray head = "From: " + sender.toUtf8() + "\nSubject: Launch\nContent-Type: text/calendar\n\n";
         db.transaction([&] { inbox.store(Received::prepare(head + calendar, {})); });
-        inbox.saveTree();
+        db.transaction([&] { inbox.changeTree(); });
     }
 
 private slots:

@@ -133,7 +133,6 @@ private slots:
         rows = writeTree(file, rows);
         file.run("update TreeItems set tiLevel = 9 where tiID = 31000");  // below nothing
         rows[30000].level = rows[29999].level + 1;
-        rows[30000].place = 0;
         std::atomic<bool> isRead = false;
         auto refused = std::async(std::launch::async, [&, name = w().DBName] {  // others may write all the time
             int count = 0;
