@@ -194,7 +194,7 @@ QVector<TreeRow> writeTree(Database &db, QVector<TreeRow> rows, const QVector<Tr
     }
 
     db.transaction([&] {
-        if (changed.size() > rows.size() / 4 || !findPlaces(rows) || !isStored(db, stored)) {
+        if (changed.size() > rows.size() / 4 || !findPlaces(rows)) {
             stays.clear();
             changed.resize(rows.size());
             std::iota(changed.begin(), changed.end(), 0);

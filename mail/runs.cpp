@@ -108,7 +108,7 @@ void setMailOnItsWay(Database &db, int DBID) {
 void Mail::findReceiving(KavettaM &w) {
     w.RecvMailProcess = processAtWork(w.DBName, "Taskrecv");
     Database db(w.DBName);
-    if (!w.RecvMailProcess && !hasEnded(statusIn(db, "ReceiveMail"))) Received::hangMissingItems(db);
+    if (!w.RecvMailProcess && !statusIn(db, "ReceiveMail").contains("OK!!:")) Received::hangMissingItems(db);
 }
 
 void Mail::followReceiving(KavettaM &w) {
@@ -171,7 +171,7 @@ void Mail::ReceiveMail(KavettaM &w) {
     if (!isOnline(w, server)) return message(w, 3093);
     if (!askPassword(w, *account, server)) return;
 
-    KVTree::SaveTreeWidget(w);  // the program adds the new mails to it
+    KVTree::SaveTreeWidget(w);  // an older mail program adds the new mails to what stands there now
     if (const QTreeWidgetItem *current = gui.tvKavetta->currentItem()) gui.tvKavetta->scrollToItem(current);
     const QString begins = "Connecting to email server.....";
     setStatus(w, "ReceiveMail", begins);
@@ -235,18 +235,13 @@ void KavettaM::ReceiveMailStatus() {
     KVGui.lblEmailRecvStatusData->setText(status);
     const bool failed = status.contains("ERROR!!:"), received = !failed && status.contains("OK!!:");
     if (!failed && !received) return;
-    RecvMailStatTimer.stop();  // first: the tree is not touched while it runs
+    RecvMailStatTimer.stop();
     showProgress(KVGui.pbarEmailRecvStatus, 1, 100, failed ? 50 : 100);
-    Database db(DBName);
-    if (failed && !Received::hangMissingItems(db)) {  // what came before it failed is taken in all the same
-        AddToTreeDelayed.clear();
-        RemovedDuringMailRun.clear();
-        return;
+    if (failed) {  // what came before is taken in all the same
+        Database db(DBName);
+        Received::hangMissingItems(db);
     }
-    {
-        const ObjectTree::ComesBack back(*KVGui.tvKavetta);
-        KVTree::takeInMails(*this);
-    }
+    KVTree::takeInMails(*this);
     fillAgain(*this, {Entry::Contact, Entry::TimeItem});
     Mail::emptyLists(*this);
 }

@@ -13,11 +13,11 @@
 
 #include "core/objects.h"
 #include "core/spelling.h"
-#include "core/tree_rows.h"
 
 class DownloadWait;
 class Player;
 class Recording;
+class StoredTree;
 
 // A file of the watched import folder, as it was at the last look
 struct WatchedFile {
@@ -80,11 +80,8 @@ struct MainState {
 
     // The tree
     bool CutInProgress = false;
-    int CopySourceNode = -1;           // identifier of the item that was cut or copied
-    QString TreeReadFrom;              // the file whose tree is shown; it is saved into no other
-    QVector<TreeRow> StoredTree;       // as that file has it
-    QVector<Object> AddToTreeDelayed;  // while mails are received: the mail program's tree lacks them
-    QSet<int> RemovedDuringMailRun;    // and still holds these
+    int CopySourceNode = -1;       // identifier of the item that was cut or copied
+    StoredTree *TreeInDB = nullptr;  // as it is stored
     int PreviousType = 0;
     QVector<VisitedObject> NavList;  // the oldest first, each object once
     int idxHist = -1;

@@ -17,12 +17,10 @@
 #include "transfer/watched_folder.h"
 #include "tree/stored_tree.h"
 
-// Mails go on without the window, and the next one takes them in.
+// A mail goes on without the window, and its writer should know. What is being received comes in at the next start.
 static bool leavesMails(KavettaM &w) {
     if (w.SendMailStatTimer.isActive()) w.SendMailStatus();  // it may have ended since the last look
-    if (w.RecvMailStatTimer.isActive()) w.ReceiveMailStatus();
-    const bool works = w.SendMailStatTimer.isActive() || w.RecvMailStatTimer.isActive();
-    return !works || endAllTheSame(w, GetMsgHTML(3303));
+    return !w.SendMailStatTimer.isActive() || endAllTheSame(w, GetMsgHTML(3303));
 }
 
 // Other programs go on, too, with files that are gone by then.

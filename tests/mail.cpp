@@ -700,7 +700,6 @@ void Mails::aProgramThatDiesLeavesTheWindowUsable() {
     w().SendMailProcess = w().RecvMailProcess = 99999999;
     QVERIFY(!status("Sending message...."));
     QVERIFY(gui().lblEmailRecvStatusData->text().startsWith("ERROR!!:"));
-    QVERIFY(w().AddToTreeDelayed.isEmpty());
 
     // One that has told its end may be gone. The sent mail moves to who got it.
     Database database = db();

@@ -46,11 +46,6 @@ void MailRuns::takesInWhatCameWithoutIt() {
     server->answers = false;
     receive();
     QTRY_VERIFY(processAtWork(database, "Taskrecv"));
-    {
-        DialogAnswers answers({"yes"});
-        quit();
-        QVERIFY2(answers.said[0].contains("still being"), qPrintable(answers.said[0]));
-    }
     restart();
     QVERIFY(w().RecvMailStatTimer.isActive());
     QVERIFY(!mail());

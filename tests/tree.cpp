@@ -121,9 +121,6 @@ private slots:
         rows[20].id = 2001;  // by another program: one item in the place of another
         writeTree(file, rows, now);
         QVERIFY(!isStored(file, now));
-        rows[0].name = "Changed";
-        writeTree(file, rows, now);
-        QCOMPARE(readTree(file).size(), rows.size());
     }
 
     void aHugeTreeIsReadInItsOrder() {
@@ -180,10 +177,7 @@ private slots:
         db().insert("DocObj", {{"docID", 1003}, {"docDisplayName", "Renamed since"}});
         add(1002, 1005, "Deleted again");
         KVObject::Remove(w(), {{1005, 1002, Entry::Document, ""}});
-        w().RecvMailStatTimer.start(1000000);
         add(4711, 1004, "Its parent is gone");
-        w().RecvMailStatTimer.stop();
-        KVTree::takeInMails(w());
 
         for (int crash = 0; crash < 2; ++crash) {
             DB::ReadInTreeWidget(w());
@@ -222,6 +216,7 @@ private slots:
         QCOMPARE(Database(locked).value("select count(*) from TreeItems").toInt(), rows);
     }
 
+    // Older mail programs write the tree as it was when they began. Today's only adds to what stands there.
     void aMailRunKeepsWhatHappenedMeanwhile() {
         add(Root::Documents, 1001, "Deleted meanwhile");
         add(Root::Documents, 1004, "Before");
@@ -230,24 +225,31 @@ private slots:
         add(Root::TimeItems, 1008, "Jan 5, Trip Requested by Ann", Entry::TimeItem);
         db().insert("TIMObj", {{"timID", 1008}, {"timSubject", "Jan 7, Trip"}});
         KVTree::SaveTreeWidget(w());
+        Database file(w().DBName);
+        QVector<TreeRow> rows = readTree(file);
         w().RecvMailStatTimer.start(1000000);
         QPixmap red(22, 22);
         red.fill(Qt::red);
         add(Root::Documents, 1002, "Written meanwhile")->setIcon(0, QIcon(red));
-        KVTree::RemoveTreeItems(w(), {1001, 1006});
+        KVObject::Remove(w(),
+                         {{1001, Root::Documents, Entry::Document, ""}, {1006, Root::Contacts, Entry::Contact, ""}});
         QTreeWidgetItem *moved = tree().find(1004);
         moved->parent()->removeChild(moved);
         tree().find(1002)->addChild(moved);
         moved->setText(0, "Moved and renamed meanwhile");
-        KVTree::SaveTreeWidget(w());                          // refused: the mail program writes the tree
-        db().run("delete from TreeItems where tiID = 1005");  // this time the mail came
-        db().run("update TreeItems set tiDisplayName = 'Jan 7, Trip Requested by Ann' where tiID = 1008");
-        db().insert("TreeItems", {{"tiID", 1003}, {"tiType", 2}, {"tiLevel", 1}, {"tiDisplayName", "New mail"}});
-        db().run(
-            "insert into TreeItems (rowid, tiID, tiType, tiLevel, tiDisplayName)"
-            " select rowid + 1, 1007, 2, 2, 'From Ann' from TreeItems where tiID = 1006");
+        KVTree::SaveTreeWidget(w());
+        QCOMPARE(file.value("select tiParentName from TreeItems where tiID = 1004"), "Written meanwhile");
+
+        for (int i = rows.size() - 1; i >= 0; --i) {
+            if (rows[i].id == 1005) rows.remove(i);  // this time the mail came
+            if (rows[i].id == 1008) rows[i].name = "Jan 7, Trip Requested by Ann";
+        }
+        addBelow(rows, {{1006, {1007, Entry::Email, 0, "From Ann", {}}}, {Root::New, {1003, 2, 0, "New mail", {}}}});
+        writeTree(file, rows);
+        for (const int mail : {1003, 1007}) file.insert("MailObj", {{"moID", mail}});
         w().RecvMailStatTimer.stop();
         KVTree::takeInMails(w());
+        const QStringList now = lines();
         QVERIFY(!tree().find(1001) && !tree().find(1006));
         QCOMPARE(tree().find(1007)->parent(), tree().find(Root::Contacts));
         QVERIFY(tree().find(1003));
@@ -258,7 +260,7 @@ private slots:
         QCOMPARE(tree().find(1008)->text(0), "Jan 7, Trip Requested by Ann");
         KVTree::SaveTreeWidget(w());
         DB::ReadInTreeWidget(w());
-        QCOMPARE(lines().filter("meanwhile").size(), 2);
+        QCOMPARE(lines(), now);
     }
 
     void deletingAnAnswerKeepsTheInvitation() {

@@ -26,8 +26,6 @@ static void rescue(QTreeWidgetItem *branch, const QSet<int> &removed, QList<QTre
 }
 
 void KVTree::RemoveTreeItems(KavettaM &w, const QSet<int> &removed) {
-    // The mail program does not know of them and writes them into its tree again.
-    if (w.RecvMailStatTimer.isActive()) w.RemovedDuringMailRun += removed;
     for (int DBID : removed) {
         while (QTreeWidgetItem *item = TreeViewNodeSearchByID(w, DBID)) {
             // A whole branch at once is much faster than item by item.

@@ -6,7 +6,6 @@
 
 #include "core/kinds.h"
 #include "core/schema.h"
-#include "core/tree_rows.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
@@ -15,25 +14,156 @@
 
 using Rows = QVector<TreeRow>;
 
-static bool maySave(const KavettaM &w) { return !w.RecvMailStatTimer.isActive() && w.TreeReadFrom == w.DBName; }
+namespace {
 
-// Gives the rows as they are stored now.
-static Rows store(Database &db, const Rows &rows, const Rows &stored) {
-    return db.transaction([&] {
-        // The journal needs to tell no more what the tree has taken in, and only that: somebody may be about to show
-        // what he has just stored.
-        createTable(db, "TreeviewLog");
-        const QVector<Row> log = db.rows("select rowid as row, tlType, tlDBID from TreeviewLog");
-        QSet<int> held;
-        if (!log.isEmpty())
-            for (const TreeRow &row : rows) held << row.id;
-        for (const Row &noted : log) {
-            const int id = noted["tlType"].toInt();
-            if (id > 0 ? held.contains(id) : !held.contains(noted["tlDBID"].toInt()))
-                db.run("delete from TreeviewLog where rowid = :row", {{"row", noted["row"]}});
-        }
-        return writeTree(db, rows, stored);
+// What others have changed in the stored tree. Mail runs add to it, and older mail programs write all of it as it was
+// when they began.
+struct News {
+    Rows now;
+    QVector<NewTreeRow> added;
+    struct NewName {
+        int id;
+        QString before, now;
+    };
+    QVector<NewName> renamed;
+    QSet<int> settled;  // told of mails that could not be received and now were, or days that a meeting has left
+};
+
+QHash<int, int> countsOf(const Rows &rows) {
+    QHash<int, int> counts;
+    counts.reserve(rows.size());
+    for (const TreeRow &row : rows) ++counts[row.id];
+    return counts;
+}
+
+// What neither the window shows nor the table had before
+QVector<NewTreeRow> addedTo(const Rows &now, const Rows &shown, const Rows &stored, const QSet<int> &deleted) {
+    QHash<int, int> known = countsOf(shown);
+    const QHash<int, int> before = countsOf(stored);
+    for (auto id = before.begin(); id != before.end(); ++id) known[id.key()] = qMax(known[id.key()], *id);
+    QVector<NewTreeRow> added;
+    QVector<int> above;
+    for (const TreeRow &row : now) {
+        above.resize(row.level);
+        if (known[row.id]-- <= 0 && !deleted.contains(row.id))
+            added << NewTreeRow{above.isEmpty() ? int(Root::New) : above.last(), row};
+        above << row.id;
+    }
+    return added;
+}
+
+// An appointment that its organizer has moved has a new name. One that the user has renamed meanwhile keeps his, which
+// is in the database, too.
+QVector<News::NewName> renamedIn(Database &db, const Rows &now, const Rows &shown) {
+    QHash<int, QString> names;
+    for (const TreeRow &row : now)
+        if (row.type == Entry::TimeItem && !names.contains(row.id)) names[row.id] = row.name;
+    QVector<News::NewName> renamed;
+    for (const TreeRow &row : shown) {
+        const QString name = names.take(row.id);
+        if (name.isEmpty() || name == row.name) continue;
+        const QString subject = db.value("select timSubject from TIMObj where timID=:id", {{"id", row.id}}).toString();
+        if (name.startsWith(subject) && !row.name.startsWith(subject)) renamed << News::NewName{row.id, row.name, name};
+    }
+    return renamed;
+}
+
+// Whatever the user has made has its row in the database.
+QSet<int> settledIn(Database &db, const Rows &now, const Rows &shown) {
+    QSet<int> settled;
+    for (const TreeRow &row : shown)
+        if (row.type == Entry::Email || row.type == Entry::TimeItem) settled << row.id;
+    for (const TreeRow &row : now) settled.remove(row.id);
+    for (const int id : QSet<int>(settled))
+        if (!db.row("select 1 from MailObj where moID=:id union select 1 from TIMObj where timID=:id", {{"id", id}})
+                 .isEmpty())
+            settled.remove(id);
+    return settled;
+}
+
+// Nothing when the table is as it was stored.
+std::optional<News> newsFor(Database &db, const Rows &shown, const Rows &stored) {
+    if (isStored(db, stored)) return {};
+    const Rows now = readTree(db);
+    return News{now, addedTo(now, shown, stored, deletedObjects(db)), renamedIn(db, now, shown),
+                settledIn(db, now, shown)};
+}
+
+// The journal needs to tell no more what the tree has taken in, and only that: somebody may be about to show what he
+// has just stored. A mail run must still learn what was deleted, or it would hang it into the tree again.
+void shortenJournal(Database &db, const Rows &saved, bool isReceiving) {
+    createTable(db, "TreeviewLog");
+    const QVector<Row> log = db.rows("select rowid as row, tlType, tlDBID from TreeviewLog");
+    QSet<int> held;
+    if (!log.isEmpty())
+        for (const TreeRow &row : saved) held << row.id;
+    for (const Row &noted : log) {
+        const int id = noted["tlType"].toInt();
+        if (id > 0 ? held.contains(id) : !isReceiving && !held.contains(noted["tlDBID"].toInt()))
+            db.run("delete from TreeviewLog where rowid = :row", {{"row", noted["row"]}});
+    }
+}
+
+}  // namespace
+
+class StoredTree : public QObject {
+public:
+    explicit StoredTree(KavettaM &w) : QObject(&w), w(w) {}
+
+    QString file;  // that the tree was read from; it is saved into no other
+    Rows rows;     // as that file has them
+
+    using Shown = std::function<void()>;             // in the window's thread, after the commit
+    using Write = std::function<Shown(Database &)>;  // in one transaction; touches neither widgets nor the window
+    // Differs from the last one when there is something to store, and is empty when nothing may be stored.
+    QVariantList state() const {
+        if (file != w.DBName) return {};
+        return {w.KVGui.tvKavetta->changes};
+    }
+    Write copy();
+    void takeIn();
+
+private:
+    void show(const News &news);
+
+    KavettaM &w;
+};
+
+// What stands in the table is only written over when the window knows all of it.
+StoredTree::Write StoredTree::copy() {
+    const int changes = w.KVGui.tvKavetta->changes;
+    const bool isReceiving = w.RecvMailStatTimer.isActive();
+    return [=, this, shown = KVTree::TravelDownRootTree(*w.KVGui.tvKavetta), stored = rows](Database &db) -> Shown {
+        if (const auto news = newsFor(db, shown, stored))
+            return [=, this] {  // which is for the tree as it was; otherwise the next save meets it again
+                if (w.KVGui.tvKavetta->changes == changes) show(*news);
+            };
+        shortenJournal(db, shown, isReceiving);
+        return [this, written = writeTree(db, shown, stored)] { rows = written; };
+    };
+}
+
+void StoredTree::takeIn() {
+    std::optional<News> news;
+    const Rows shown = KVTree::TravelDownRootTree(*w.KVGui.tvKavetta);
+    LongWork(w).run([&] {
+        Database db(w.DBName);
+        news = newsFor(db, shown, rows);
     });
+    if (news) show(*news);
+}
+
+void StoredTree::show(const News &news) {
+    ObjectTree &tree = *w.KVGui.tvKavetta;
+    rows = news.now;
+    showBelow(w, news.added);
+    for (const auto &[id, before, now] : news.renamed)
+        if (QTreeWidgetItem *item = tree.find(id); item && item->text(0) == before) item->setText(0, now);
+    if (!news.settled.isEmpty()) {
+        const ObjectTree::ComesBack back(tree);
+        KVTree::RemoveTreeItems(w, news.settled);
+    }
+    ++tree.changes;  // the tree on the screen is what counts, and is saved over it
 }
 
 // Saves the tree soon after each change, in a thread: a sorted one is written anew.
@@ -52,9 +182,22 @@ public:
     void finish() {
         if (!written.valid()) return;
         try {
-            w.StoredTree = written.get();
+            const StoredTree::Shown shown = written.get();
+            stored = writing;
+            shown();
         } catch (const Failure &) {  // saving by hand and quitting tell the reason
-            w.KVGui.tvKavetta->isChanged = true;
+        }
+    }
+    void setStored() { stored = w.TreeInDB->state(); }
+    void save() {
+        finish();
+        while (stored != w.TreeInDB->state()) {
+            Database db(w.DBName);
+            const QVariantList state = w.TreeInDB->state();
+            const StoredTree::Write write = w.TreeInDB->copy();
+            const StoredTree::Shown shown = db.transaction([&] { return write(db); });
+            stored = state;
+            shown();
         }
     }
 
@@ -62,49 +205,54 @@ private:
     void look() {
         if (written.valid() && written.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
         finish();
-        ObjectTree &tree = *w.KVGui.tvKavetta;
-        if (!w.DBOpenWentFine || !tree.isChanged || !maySave(w)) return;
+        const QVariantList state = w.TreeInDB->state();
+        if (!w.DBOpenWentFine || state.isEmpty() || state == stored) return;
         QElapsedTimer needed;
         needed.start();
-        const auto save = [file = w.DBName, rows = KVTree::TravelDownRootTree(tree), stored = w.StoredTree] {
+        const auto save = [file = w.DBName, write = w.TreeInDB->copy()] {
             Database db(file);
             db.command("pragma busy_timeout = 100");  // nobody waits for what can be done later
-            return store(db, rows, stored);
+            return db.transaction([&] { return write(db); });
         };
-        tree.isChanged = false;
+        writing = state;
         written = std::async(std::launch::async, save);
         start(qMax(interval, 50 * int(needed.elapsed())));  // a huge tree isn't noticed either
     }
 
     static constexpr int interval = 2000;
     KavettaM &w;
-    std::future<Rows> written;
+    QVariantList stored, writing;  // states of the tree
+    std::future<StoredTree::Shown> written;
 };
 
-void KVTree::saveWhileWorking(KavettaM &w) { new TreeSaver(w); }
+void KVTree::saveWhileWorking(KavettaM &w) {
+    w.TreeInDB = new StoredTree(w);
+    new TreeSaver(w);
+}
 
 void DB::ReadInTreeWidget(KavettaM &w) {
-    if (w.RecvMailStatTimer.isActive()) return;
     TreeSaver::of(w).finish();
     Database db(w.DBName);
     auto index = std::make_unique<ItemIndex>();
     KVTree::ItemsFor items([&](const TreeRow &row) { return newItem(*index, row); });
-    w.StoredTree = readTree(db, [&](const TreeRow &row) { items << row; });
+    w.TreeInDB->rows = readTree(db, [&](const TreeRow &row) { items << row; });
     w.KVGui.tvKavetta->replaceItems(items.take(), std::move(index));
-    w.TreeReadFrom = w.DBName;
-    w.KVGui.tvKavetta->isChanged = false;
+    w.TreeInDB->file = w.DBName;
+    TreeSaver::of(w).setStored();
 }
 
 void KVTree::SaveTreeWidget(KavettaM &w) {
-    TreeSaver::of(w).finish();
-    if (!maySave(w)) return;
-    ObjectTree &tree = *w.KVGui.tvKavetta;
-    tree.collapseAll();
+    if (w.TreeInDB->state().isEmpty()) return;
+    w.KVGui.tvKavetta->collapseAll();
+    TreeSaver::of(w).save();
     Database db(w.DBName);
-    if (tree.isChanged) w.StoredTree = store(db, TravelDownRootTree(tree), w.StoredTree);
-    tree.isChanged = false;
     createTable(db, "TreeviewLog");
-    db.run("delete from TreeviewLog");
+    db.run(QString("delete from TreeviewLog") + (w.RecvMailStatTimer.isActive() ? " where tlType <> -1" : ""));
+}
+
+void KVTree::takeInMails(KavettaM &w) {
+    TreeSaver::of(w).finish();
+    w.TreeInDB->takeIn();
 }
 
 // An object may have a new name since the journal noted it: an appointment was moved, a mail has been sent.
@@ -121,13 +269,12 @@ void KVTree::CheckTreeviewLog(KavettaM &w) {
     QSet<int> removed;
     {
         Database db(w.DBName);
-        createTable(db, "TreeviewLog");
+        removed = deletedObjects(db);
         // The columns are named after what they held once.
-        for (const Row &row : db.rows("select * from TreeviewLog")) {
+        for (const Row &row : db.rows("select * from TreeviewLog where tlType > 0")) {
             Object object{row["tlType"].toInt(), row["tlDBID"].toInt(), row["tlDisplayName"].toInt(),
                           row["tlBelongsToID"].toString()};
-            if (object.id < 0) removed << object.parent;
-            if (object.id <= 0 || TreeViewNodeSearchByID(w, object.id)) continue;
+            if (TreeViewNodeSearchByID(w, object.id)) continue;
             object.name = nameNow(db, object) + " (restored)";
             added << object;
         }
@@ -139,65 +286,4 @@ void KVTree::CheckTreeviewLog(KavettaM &w) {
     if (!restored) return;
     w.KVGui.tvKavetta->goTo(restored);
     message(w, 3042);
-}
-
-// An appointment that its organizer has moved has a new name. One that the user has renamed meanwhile keeps his, which
-// is in the database, too.
-static void takeNewNames(Database &db, const QVector<TreeRow> &stored, const QVector<QTreeWidgetItem *> &shown) {
-    QHash<int, QString> names;
-    for (const TreeRow &row : stored)
-        if (row.type == Entry::TimeItem && !names.contains(row.id)) names[row.id] = row.name;
-    for (QTreeWidgetItem *item : shown) {
-        const QString name = names.take(itemId(item));
-        if (name.isEmpty() || name == item->text(0)) continue;
-        const QString subject =
-            db.value("select timSubject from TIMObj where timID=:id", {{"id", itemId(item)}}).toString();
-        if (name.startsWith(subject) && !item->text(0).startsWith(subject)) item->setText(0, name);
-    }
-}
-
-void KVTree::takeInMails(KavettaM &w) {
-    TreeSaver::of(w).finish();
-    LongWork(w).run([&] {
-        Database db(w.DBName);
-        if (!isStored(db, w.StoredTree)) w.StoredTree = readTree(db);
-    });
-    ObjectTree &tree = *w.KVGui.tvKavetta;
-    Database db(w.DBName);
-    QHash<int, int> shown;  // how often: the answers to an invitation have its identifier
-    const QVector<QTreeWidgetItem *> before = tree.items();
-    for (const QTreeWidgetItem *item : before) ++shown[itemId(item)];
-    const QSet<int> removed = std::exchange(w.RemovedDuringMailRun, {});
-    QSet<int> known;  // to the mail program, or made meanwhile
-    for (const Object &added : std::exchange(w.AddToTreeDelayed, {})) known << added.id;
-    QVector<TreeRow> received;
-    QVector<int> parents, above;
-    for (const TreeRow &row : qAsConst(w.StoredTree)) {
-        known << row.id;
-        above.resize(row.level);
-        if (shown[row.id]-- <= 0 && !removed.contains(row.id)) {
-            parents << (above.isEmpty() ? int(Root::New) : above.last());
-            received << row;
-            received.last().level = 0;  // each is hung into the tree by itself
-        }
-        above << row.id;
-    }
-    const auto items = (ItemsFor([&](const TreeRow &row) { return newItem(*tree.index, row); }) << received).take();
-    for (int i = 0; i < items.size(); ++i) {
-        QTreeWidgetItem *parent = tree.find(parents[i]);
-        if (!parent) parent = tree.find(itemType(items[i]) == Entry::Email ? Root::Contacts : Root::New);
-        (parent ? parent : tree.invisibleRootItem())->addChild(items[i]);
-    }
-    takeNewNames(db, w.StoredTree, before);
-
-    QSet<int> settled;  // told of mails that could not be received and now were, or days that a meeting has left
-    for (const QTreeWidgetItem *item : before) {
-        const bool canGo = itemType(item) == Entry::Email || itemType(item) == Entry::TimeItem;
-        if (canGo && !known.contains(itemId(item)) &&
-            db.row("select 1 from MailObj where moID=:id union select 1 from TIMObj where timID=:id",
-                   {{"id", itemId(item)}})
-                .isEmpty())
-            settled << itemId(item);
-    }
-    RemoveTreeItems(w, settled);
 }

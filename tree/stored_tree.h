@@ -2,8 +2,8 @@
 
 class KavettaM;
 
-// The tree in the database: a copy of the one on the screen. Nothing is saved while mails are received, nor into a file
-// that the tree was not read from.
+// The tree in the database: a copy of the one on the screen, which is what counts. A mail run hangs its items into the
+// copy at its end; whatever others have written there is taken in before it is saved over.
 
 namespace DB {
 void ReadInTreeWidget(KavettaM &w);  // the stored tree; on failure the tree stays as it was

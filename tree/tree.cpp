@@ -26,7 +26,6 @@ QTreeWidgetItem *AddItemToTree(KavettaM &w, QTreeWidgetItem *tvParentNode, int D
     ObjectTree &tree = *w.KVGui.tvKavetta;
     if (!tvParentNode) tvParentNode = KVTree::TreeViewNodeSearchByID(w, Root::New);
     if (!tvParentNode) tvParentNode = tree.invisibleRootItem();
-    if (w.RecvMailStatTimer.isActive()) w.AddToTreeDelayed << Object{DBID, itemId(tvParentNode), EntryType, name};
     QTreeWidgetItem *item = newItem(*tree.index, {DBID, EntryType, 0, name, {}});
     tvParentNode->addChild(item);
     return item;
@@ -42,6 +41,22 @@ QTreeWidgetItem *showNew(KavettaM &w, const Object &object, const QString &IconF
 void showMade(KavettaM &w, const Object &object, const QString &IconFile) {
     w.KVGui.tvKavetta->goTo(showNew(w, object, IconFile));
     Navigate::Update(w, object.id);
+}
+
+void showBelow(KavettaM &w, const QVector<NewTreeRow> &rows) {
+    ObjectTree &tree = *w.KVGui.tvKavetta;
+    QVector<TreeRow> single;
+    for (const NewTreeRow &row : rows) {
+        single << row.row;
+        single.last().level = 0;
+    }
+    const auto items =
+        (KVTree::ItemsFor([&](const TreeRow &row) { return newItem(*tree.index, row); }) << single).take();
+    for (int i = 0; i < items.size(); ++i) {
+        QTreeWidgetItem *parent = tree.find(rows[i].parent);
+        if (!parent) parent = tree.find(placeWithoutParent(rows[i].row));
+        (parent ? parent : tree.invisibleRootItem())->addChild(items[i]);
+    }
 }
 
 void showNew(KavettaM &w, const QVector<TreeRow> &rows) {

@@ -18,7 +18,9 @@ QTreeWidgetItem *AddItemToTree(KavettaM &w, QTreeWidgetItem *tvParentNode, int D
 QTreeWidgetItem *showNew(KavettaM &w, const Object &object, const QString &IconFile);
 // The same for what the user has just made: he is there now, and finds it among the recent ones
 void showMade(KavettaM &w, const Object &object, const QString &IconFile);
-// The same for many at once, each with what hangs below it, in "New..."
+// The same for many at once, each below its own parent, which can be one of them
+void showBelow(KavettaM &w, const QVector<NewTreeRow> &rows);
+// And each with what hangs below it, in "New..."
 void showNew(KavettaM &w, const QVector<TreeRow> &rows);
 // Stores a file that the program has made and hangs it below an item, where it becomes the current one. Its identifier.
 int AddFileToTree(KavettaM &w, int parent, const QString &name, const QByteArray &data, const QString &IconFile);

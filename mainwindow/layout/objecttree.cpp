@@ -105,7 +105,7 @@ class NamesAll : public QStyledItemDelegate {
 
 ObjectTree::ObjectTree(QWidget *parent) : QTreeWidget(parent) {
     setItemDelegate(new NamesAll(this));
-    const auto change = [this] { isChanged = true; };
+    const auto change = [this] { ++changes; };
     connect(model(), &QAbstractItemModel::dataChanged, this, change);
     connect(model(), &QAbstractItemModel::rowsInserted, this, change);
     connect(model(), &QAbstractItemModel::rowsRemoved, this, change);

@@ -59,7 +59,7 @@ public:
 
     // Shows others in place of all that are there.
     void replaceItems(const QList<QTreeWidgetItem *> &top, std::unique_ptr<ItemIndex> ofThem);
-    bool isChanged = false;  // since whoever reads or saves it has set this back
+    int changes = 0;  // only rises
 
     std::unique_ptr<ItemIndex> index = std::make_unique<ItemIndex>();
     QTreeWidgetItem *find(int DBID) const;     // the one made first; nullptr when there is none
