@@ -81,6 +81,7 @@ struct MainState {
     // The tree
     bool CutInProgress = false;
     int CopySourceNode = -1;       // identifier of the item that was cut or copied
+    int PastedNode = -1;             // of the copy that was pasted last
     StoredTree *TreeInDB = nullptr;  // as it is stored
     int PreviousType = 0;
     QVector<VisitedObject> NavList;  // the oldest first, each object once

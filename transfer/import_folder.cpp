@@ -157,7 +157,7 @@ void KavettaM::on_actionImportDirectoryStructure_triggered(bool) {
 
     Result result;
     {
-        const int target = placeForNew(*this);
+        const int target = markedPlace(*this);
         const PausedTimers paused(*this);
         if (PreviewMode) TogglePreviewMode();
         KVTree::SaveTreeWidget(*this);

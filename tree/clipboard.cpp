@@ -39,8 +39,11 @@ static void moveItem(KavettaM &w, QTreeWidgetItem *item, QTreeWidgetItem *target
 }
 
 void KavettaM::on_actionPaste_triggered(bool) {
-    QTreeWidgetItem *target = KVGui.tvKavetta->find(placeForNew(*this));
+    ObjectTree &tree = *KVGui.tvKavetta;
+    QTreeWidgetItem *target = tree.find(markedPlace(*this));
     if (!target) return;
+    // The copy that was just pasted is marked, too. The next one goes beside it, unless the user has chosen it.
+    if (itemId(target) == PastedNode && !tree.isChosen() && target->parent()) target = target->parent();
     QTreeWidgetItem *source = KVTree::TreeViewNodeSearchByID(*this, CopySourceNode);
     if (!source) return message(*this, 2964);
     if (CutInProgress) return moveItem(*this, source, target);
@@ -49,9 +52,10 @@ void KavettaM::on_actionPaste_triggered(bool) {
     if (type == Entry::TimeItem) return message(*this, 3119);
     const int below = source->childCount();  // before the copy may hang there, too
     const QString name = source->text(0);
-    QTreeWidgetItem *copy = KVGui.tvKavetta->find(CopyObject(*this, target, itemId(source), name, type));
+    QTreeWidgetItem *copy = tree.find(CopyObject(*this, target, itemId(source), name, type));
     if (!copy) return;
-    KVGui.tvKavetta->goTo(copy);
+    PastedNode = itemId(copy);
+    tree.goTo(copy);
     // Whoever takes the copy for a whole one would delete the original.
     if (const int missing = below - copy->childCount(); missing > 0)
         messageHtml(

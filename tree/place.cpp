@@ -55,6 +55,11 @@ static bool isPart(KavettaM &w, const QTreeWidgetItem *item) {
     return namedBy(db, {objectOf(whole)}).contains(itemId(item));
 }
 
+int markedPlace(const KavettaM &w) {
+    const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
+    return item ? itemId(item) : int(Root::New);
+}
+
 int placeForNew(KavettaM &w, int home) {
     const ObjectTree &tree = *w.KVGui.tvKavetta;
     const QTreeWidgetItem *item = tree.currentItem();

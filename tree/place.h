@@ -4,6 +4,8 @@
 
 class KavettaM;
 
+// Below which comes what the user puts into the tree by hand: the marked item, whatever it is
+int markedPlace(const KavettaM &w);
 // Below which a new object goes: the item that the user chose, or a folder that was opened or just made. What is merely
 // open gets it beside itself in a folder that holds such things already; from anywhere else it goes to the main folder
 // of its kind, its home.

@@ -105,6 +105,8 @@ class NamesAll : public QStyledItemDelegate {
 
 ObjectTree::ObjectTree(QWidget *parent) : QTreeWidget(parent) {
     setItemDelegate(new NamesAll(this));
+    QTreeWidgetItem *top = invisibleRootItem();
+    top->setFlags(top->flags() & ~Qt::ItemIsDropEnabled);  // nothing becomes a main folder by being dropped beside one
     const auto change = [this] { ++changes; };
     connect(model(), &QAbstractItemModel::dataChanged, this, change);
     connect(model(), &QAbstractItemModel::rowsInserted, this, change);
@@ -180,7 +182,10 @@ QVariant ObjectTree::inputMethodQuery(Qt::InputMethodQuery query) const {
 void ObjectTree::startDrag(Qt::DropActions supportedActions) {
     QModelIndexList dragged;
     for (const QModelIndex &index : selectedIndexes())
-        if (index.flags() & Qt::ItemIsDragEnabled) dragged << index;
+        if (index.flags() & Qt::ItemIsDragEnabled)
+            dragged << index;
+        else  // a main folder between two others; Qt moves all that is selected
+            selectionModel()->select(index, QItemSelectionModel::Deselect);
     if (dragged.isEmpty()) return;
     chosen = -1;  // it was pressed to be taken elsewhere, not to hold what comes next
     auto *drag = new QDrag(this);
