@@ -19,6 +19,9 @@ namespace {
 // The table keeps no other order than that of its places. What comes between two items later finds room there.
 constexpr qint64 room = qint64(1) << 32;
 
+// A tree is walked and deleted level by level, which takes room on the stack. Nobody makes as many folders by hand.
+constexpr int deepestLevel = 1000;
+
 QVector<const TreeRow *> parentsOf(const QVector<TreeRow> &rows) {
     QVector<const TreeRow *> parents, above;
     parents.reserve(rows.size());
@@ -119,13 +122,13 @@ QByteArray iconData(const QString &file) {
 
 QVector<TreeRow> readTree(Database &db, const std::function<void(const TreeRow &)> &use) {
     QVector<TreeRow> rows;
-    int deepest = 0;  // Nobody hangs deeper than one level below the item before.
+    int deepest = 0;  // nobody hangs deeper than one level below the item before
     const auto take = [&](QVector<TreeRow> part) {
         for (TreeRow &row : part) {
             const int level = qBound(0, row.level, deepest);
             row.isMended = level != row.level;
             row.level = level;
-            deepest = level + 1;
+            deepest = qMin(level + 1, deepestLevel);
             if (use) use(row);
             rows << std::move(row);
         }

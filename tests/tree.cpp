@@ -152,6 +152,17 @@ private slots:
         }
     }
 
+    void aStrangersTreeOfManyLevelsCanBeClosed() {
+        QVector<TreeRow> rows;
+        for (int i = 0; i < 200'000; ++i) rows << TreeRow{1000 + i, Entry::Document, i, "It", {}};
+        Database file(w().DBName);
+        writeTree(file, rows);
+        DB::ReadInTreeWidget(w());
+        KVTree::SaveTreeWidget(w());
+        QCOMPARE(file.value("select count(*) from TreeItems").toInt(), rows.size());
+        tree().clear();
+    }
+
     void whatChangesIsSavedSoon() {
         QTreeWidgetItem *item = add(Root::Documents, 1001, "Draft");
         KVTree::SaveTreeWidget(w());
