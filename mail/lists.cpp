@@ -1,6 +1,8 @@
 // The inbox and the outbox: mails and appointments by day and person
+#include <QScrollBar>
 #include <QShortcut>
 
+#include "core/belongings.h"
 #include "core/database.h"
 #include "core/kinds.h"
 #include "core/names.h"
@@ -11,6 +13,7 @@
 #include "mail/mails.h"
 #include "mail/message.h"
 #include "mail/outgoing.h"
+#include "mail/received_items.h"
 #include "mainwindow/completion.h"
 #include "mainwindow/kavettam.h"
 #include "tree/objects.h"
@@ -85,35 +88,61 @@ int objectOf(const QTreeWidget *view) {  // of the current row; -1 for a group
     return row && row->data(0, IdRole).isValid() ? itemId(row) : -1;
 }
 
-void openCurrent(KavettaM &w, const QTreeWidget *view) {
+// The item in the tree of what the current row shows. While mails are received they hang nowhere yet, and all that have
+// come get their items: one alone would leave its files without any if the mail program died.
+QTreeWidgetItem *goToCurrent(KavettaM &w, const QTreeWidget *view) {
     const int DBID = objectOf(view);
-    QTreeWidgetItem *item = DBID > 0 ? KVTree::TreeViewNodeSearchByID(w, DBID) : nullptr;
+    if (DBID <= 0) return nullptr;
+    ObjectTree &tree = *w.KVGui.tvKavetta;
+    if (!tree.find(DBID)) {
+        Database db(w.DBName);
+        QVector<NewTreeRow> missing;
+        for (const NewTreeRow &item : db.transaction([&] { return Received::missingItems(db); }))
+            if (!tree.find(item.row.id)) missing << item;
+        showBelow(w, missing);
+    }
+    QTreeWidgetItem *item = tree.find(DBID);
+    if (item) tree.goTo(item);
+    return item;
+}
+
+void openCurrent(KavettaM &w, const QTreeWidget *view) {
+    const QTreeWidgetItem *item = goToCurrent(w, view);
     if (!item) return;
-    w.KVGui.tvKavetta->goTo(item);
-    KVObject::GetDataForViewOrPlay(w, itemType(item), DBID);
+    KVObject::GetDataForViewOrPlay(w, itemType(item), itemId(item));
     w.KVGui.txtEmailViewer->setFocus();  // so that the arrow keys turn the pages
 }
 
 // Rows of what was deleted go alone: the user is at work in the list.
 void dropDeleted(KavettaM &w) {
-    for (QTreeWidget *view : {w.KVGui.tvInbox, w.KVGui.tvOutbox}) {
-        QVector<QTreeWidgetItem *> gone;
+    QMultiHash<int, QTreeWidgetItem *> rows;
+    for (QTreeWidget *view : {w.KVGui.tvInbox, w.KVGui.tvOutbox})
         for (QTreeWidgetItemIterator row(view); *row; ++row)
-            if (itemId(*row) > 0 && !w.KVGui.tvKavetta->find(itemId(*row))) gone << *row;
-        qDeleteAll(gone);
-    }
+            if (itemId(*row) > 0) rows.insert(itemId(*row), *row);
+    if (rows.isEmpty()) return;
+    const auto listed = rows.uniqueKeys();
+    Database db(w.DBName);
+    for (const Row &gone : db.rows("select id from " + idSet(db, "Listed", {listed.begin(), listed.end()}) +
+                                   " where not exists (select 1 from MailObj where moID = id) and not exists (select 1 "
+                                   "from TIMObj where timID = id)"))
+        qDeleteAll(rows.values(gone[0].toInt()));
 }
 const ShowsAll mails(Entry::Email, dropDeleted), timeItems(Entry::TimeItem, dropDeleted);
 
 using Found = QList<QPersistentModelIndex>;  // rows that go leave an invalid one
 
-void search(QTreeWidget *view, const QString &text, Found &found, int &current) {
-    found.clear();
+Found rowsWith(const QTreeWidget *view, const QString &text) {
+    Found found;
     const QAbstractItemModel *rows = view->model();
     if (rows->rowCount() > 0)
         for (const QModelIndex &row :
              rows->match(rows->index(0, 0), Qt::DisplayRole, text, -1, Qt::MatchContains | Qt::MatchRecursive))
             found << row;
+    return found;
+}
+
+void search(QTreeWidget *view, const QString &text, Found &found, int &current) {
+    found = rowsWith(view, text);
     if (found.isEmpty()) return;
     current = 0;
     view->setCurrentIndex(found.first());
@@ -130,6 +159,34 @@ void openOnlyChildren(QTreeWidgetItem *item) {
     if (item->childCount() == 1) item->child(0)->setExpanded(true);
 }
 
+// Which row it is, also when the list is filled anew
+QString keyOf(const QTreeWidgetItem *row) {
+    const QString key = QString::number(itemId(row)) + ' ' + row->text(0);
+    return row->parent() ? keyOf(row->parent()) + '\n' + key : key;
+}
+
+// The user is at work in the list: groups stay open or closed, and the marked row stays where it is. New groups are
+// open.
+void fillAnew(QTreeWidget *view, const QLineEdit *search, Found &found, const std::function<void()> &fill) {
+    if (view->topLevelItemCount() == 0) return;
+    const bool isSearched = !found.isEmpty();
+    QHash<QString, bool> isOpen;
+    for (QTreeWidgetItemIterator row(view); *row; ++row)
+        if ((*row)->childCount() > 0) isOpen[keyOf(*row)] = (*row)->isExpanded();
+    const QString marked = view->currentItem() ? keyOf(view->currentItem()) : QString();
+    const int top = view->verticalScrollBar()->value();
+    fill();
+    if (isSearched) found = rowsWith(view, search->text());
+    const QSignalBlocker quiet(view);  // or a group that is opened opens the only one in it
+    for (QTreeWidgetItemIterator row(view); *row; ++row) {
+        const QString key = keyOf(*row);
+        if ((*row)->childCount() > 0) (*row)->setExpanded(isOpen.value(key, true));
+        if (key == marked) view->setCurrentItem(*row);
+    }
+    view->doItemsLayout();
+    view->verticalScrollBar()->setValue(top);
+}
+
 // A list that was never asked for shows the month as soon as it is looked at.
 void fillShown(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
@@ -144,6 +201,7 @@ void fillShown(KavettaM &w) {
 
 void Mail::ShowInbox(KavettaM &w, Show days) {
     if (!w.DBOpenWentFine) return;
+    w.InboxDays = int(days);
     const Ui_Kavetta &gui = w.KVGui;
     MailList list = daysOf(days, MailList::Inbox, gui.dteSearchInbox);
     if (gui.chkEmailInboxShowRead->isChecked()) list.readStatus = "R";
@@ -155,18 +213,17 @@ void Mail::ShowInbox(KavettaM &w, Show days) {
 
 void Mail::ShowOutbox(KavettaM &w, Show days) {
     if (!w.DBOpenWentFine) return;
+    w.OutboxDays = int(days);
     w.OutboxFound.clear();
     fill(w, w.KVGui.tvOutbox, daysOf(days, MailList::Outbox, w.KVGui.dteSearchOutbox), "Sent emails",
          "Sent TIM meetings requests and reminders");
     w.KVGui.tvOutbox->sortItems(0, Qt::AscendingOrder);
 }
 
-void Mail::emptyLists(KavettaM &w) {
-    w.InboxFound.clear();
-    w.OutboxFound.clear();
-    w.idxInboxFound = w.idxOutboxFound = 0;
-    w.KVGui.tvInbox->clear();
-    w.KVGui.tvOutbox->clear();
+void Mail::refreshLists(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    fillAnew(gui.tvInbox, gui.txtSearchInbox, w.InboxFound, [&] { ShowInbox(w, Show(w.InboxDays)); });
+    fillAnew(gui.tvOutbox, gui.txtSearchOutbox, w.OutboxFound, [&] { ShowOutbox(w, Show(w.OutboxDays)); });
     fillShown(w);
 }
 
@@ -231,11 +288,7 @@ void KavettaM::on_btnInboxFindNext_clicked(bool) { findNext(KVGui.tvInbox, Inbox
 void KavettaM::on_btnOutboxFindNext_clicked(bool) { findNext(KVGui.tvOutbox, OutboxFound, idxOutboxFound); }
 
 void KavettaM::on_btnEmailInboxDelete_clicked(bool) {
-    const int DBID = objectOf(KVGui.tvInbox);
-    QTreeWidgetItem *item = DBID > 0 ? KVTree::TreeViewNodeSearchByID(*this, DBID) : nullptr;
-    if (!item) return;
-    KVGui.tvKavetta->goTo(item);
-    KVObject::DeleteObj(*this);
+    if (goToCurrent(*this, KVGui.tvInbox)) KVObject::DeleteObj(*this);
 }
 
 void KavettaM::on_actionConvertToFriendlyName_triggered(bool) {

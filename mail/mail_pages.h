@@ -68,7 +68,7 @@ void followSending(KavettaM &w);  // once the tree is up to date
 enum class Show { AllMonth, ToDay, DateSelected };
 void ShowInbox(KavettaM &w, Show days);
 void ShowOutbox(KavettaM &w, Show days);
-void emptyLists(KavettaM &w);     // after new mail has come
+void refreshLists(KavettaM &w);   // after new mail has come
 void connectPages(KavettaM &w);   // keys and what follows a look at a page
 void takeMailLinks(KavettaM &w);  // "mailto:" begins a letter from now on
 

@@ -243,7 +243,7 @@ void KavettaM::ReceiveMailStatus() {
     }
     KVTree::takeInMails(*this);
     fillAgain(*this, {Entry::Contact, Entry::TimeItem});
-    Mail::emptyLists(*this);
+    Mail::refreshLists(*this);
 }
 
 void KavettaM::on_btnSendEmail_clicked(bool) {

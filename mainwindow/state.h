@@ -80,7 +80,7 @@ struct MainState {
 
     // The tree
     bool CutInProgress = false;
-    int CopySourceNode = -1;       // identifier of the item that was cut or copied
+    int CopySourceNode = -1;           // identifier of the item that was cut or copied
     int PastedNode = -1;             // of the copy that was pasted last
     StoredTree *TreeInDB = nullptr;  // as it is stored
     int PreviousType = 0;
@@ -92,6 +92,7 @@ struct MainState {
     qint64 SendMailProcess = 0, RecvMailProcess = 0;       // the programs that do it; 0 when that is not known
     QList<QPersistentModelIndex> InboxFound, OutboxFound;  // what a search in the lists has found
     int idxInboxFound = 0, idxOutboxFound = 0;
+    int InboxDays = 0, OutboxDays = 0;  // which days the lists show: a Mail::Show
 
     // Editing and search
     bool flgSpellCheck = false;
