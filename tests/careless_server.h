@@ -3,6 +3,7 @@
 #include <QMap>
 #include <QTcpServer>
 #include <QTcpSocket>
+#include <QTimer>
 
 // A POP3 server that gives each mail its number as a name, also when that belonged to another one before, and sends a
 // line "." of a mail as it is.
@@ -11,6 +12,8 @@ public:
     QList<QByteArray> mails;
     bool deletes = true;  // or refuses to, at the end
     bool answers = true;  // or says nothing when somebody comes
+    int pause = 0;        // before each mail, in milliseconds
+    int waitsAt = 0;      // the number of a mail that it keeps back until goOn()
 
     CarelessServer() {
         listen(QHostAddress::LocalHost);
@@ -19,7 +22,16 @@ public:
             deleted.clear();
             if (answers) peer->write("+OK\r\n");
             connect(peer, &QTcpSocket::readyRead, peer, [this, peer] {
-                while (peer->canReadLine()) peer->write(answerTo(peer->readLine().trimmed().split(' ')));
+                while (peer->canReadLine()) {
+                    const auto words = peer->readLine().trimmed().split(' ');
+                    const auto answer = [=, this] { peer->write(answerTo(words)); };
+                    if (words[0] != "RETR")
+                        answer();
+                    else if (words[1].toInt() == waitsAt)
+                        held = answer;
+                    else
+                        QTimer::singleShot(pause, peer, answer);
+                }
             });
         });
     }
@@ -27,6 +39,11 @@ public:
     void greet() {  // those who wait for it
         answers = true;
         for (QTcpSocket *peer : findChildren<QTcpSocket *>()) peer->write("+OK\r\n");
+    }
+
+    void goOn() {
+        waitsAt = 0;
+        if (held) std::exchange(held, {})();
     }
 
 private:
@@ -50,4 +67,5 @@ private:
     }
 
     QMap<int, int> deleted;  // the last one first
+    std::function<void()> held;
 };

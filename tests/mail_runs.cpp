@@ -5,6 +5,49 @@
 #include "mail/accounts.h"
 #include "tests/careless_server.h"
 #include "tests/window.h"
+#include "tree/tree.h"
+
+namespace {
+
+// What a person does in the window while mails come
+void receiveAndSort(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    const auto choose = [&](const char *name) { gui.tvKavetta->goTo(KVTree::TreeViewNodeSearchByText(w, name)); };
+    gui.btnReceiveMail->click();
+    QTRY_VERIFY(Database(w.DBName).value("select count(*) from MailObj").toInt() > 3);
+    showPage(w, gui.stabEmailInbox);
+    gui.btnEmailInboxShowAll->click();
+    gui.tvInbox->setCurrentItem(gui.tvInbox->findItems("Mail 2", Qt::MatchExactly | Qt::MatchRecursive).value(0));
+    emit gui.tvInbox->itemDoubleClicked(gui.tvInbox->currentItem(), 0);
+    QCOMPARE(gui.txtEmailViewer->toPlainText().trimmed(), QString("Words 2"));
+    showPage(w, gui.stabEmailInbox);
+    gui.btnEmailInboxDelete->click();
+
+    choose("Plan");
+    gui.actionCut->trigger();
+    choose("Trip");
+    gui.actionPaste->trigger();
+    choose("Old");
+    gui.actionRemove->trigger();
+    choose("Shopping");
+    DialogAnswers answers({"Milk"});
+    gui.actionRename->trigger();
+}
+
+// A window in a program of its own, which can be killed
+struct Victim : Program {
+    static int run(int argc, char **argv) {
+        database = QFile::decodeName(argv[1]);
+        QApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
+        Application application(argc, argv);
+        Victim victim;
+        victim.restart();
+        receiveAndSort(victim.w());
+        return QApplication::exec();
+    }
+};
+
+}  // namespace
 
 // The window beside the program that receives mails
 class MailRuns : public QObject, protected Program {
@@ -12,6 +55,8 @@ class MailRuns : public QObject, protected Program {
 private slots:
     void init();
     void takesInWhatCameWithoutIt();
+    void staysAsItWasSorted_data();
+    void staysAsItWasSorted();
     void endsWhenTheDriveIsGone();
     void asksForTheMissingPassword();
     void livesWhileServersAreTested();
@@ -55,6 +100,67 @@ void MailRuns::takesInWhatCameWithoutIt() {
     QVERIFY(mail());
     restart();
     QCOMPARE(mail()->parent()->text(0), "Ann");
+}
+
+void MailRuns::staysAsItWasSorted_data() {
+    QTest::addColumn<bool>("isKilled");
+    QTest::newRow("killed") << true;
+    QTest::newRow("closed") << false;
+}
+void MailRuns::staysAsItWasSorted() {
+    QFETCH(bool, isKilled);
+    server->mails.clear();
+    for (int i = 1; i <= 100; ++i) {
+        const QByteArray number = QByteArray::number(i);
+        server->mails << "From: p" + QByteArray::number(i % 7) + "@x.org\r\nSubject: Mail " + number +
+                             "\r\n\r\nWords " + number + "\r\n";
+    }
+    server->pause = 20;
+    server->waitsAt = 60;
+    for (const char *name : {"Plan", "Trip", "Old", "Shopping"}) {
+        Database file = db();
+        showNew(w(), addObject(file, Root::Documents, Entry::Document, name), {});
+    }
+    if (isKilled) {
+        quit();
+        QProcess window;
+        window.setProcessChannelMode(QProcess::ForwardedChannels);
+        window.start(QCoreApplication::applicationFilePath(), {database, "sorts"});
+        QTRY_VERIFY_WITH_TIMEOUT(!db().row("select 1 from TreeItems where tiDisplayName = 'Milk'").isEmpty(), 60000);
+        window.kill();
+        window.waitForFinished();
+        DialogAnswers answers({"YES"});
+        restart();
+    } else {
+        receiveAndSort(w());
+        restart();
+    }
+    QVERIFY(w().RecvMailStatTimer.isActive());
+    showPage(w(), gui().stabEmailInbox);
+    const auto listed = [this](const char *mail) {
+        return gui().tvInbox->findItems(mail, Qt::MatchExactly | Qt::MatchRecursive).value(0);
+    };
+    gui().tvInbox->expandAll();
+    gui().tvInbox->setCurrentItem(listed("Mail 5"));
+    listed("Mail 6")->parent()->setExpanded(false);
+
+    w().RecvMailStatTimer.start(50);
+    server->goOn();
+    QTRY_VERIFY_WITH_TIMEOUT(!w().RecvMailStatTimer.isActive(), 30000);
+    QVERIFY(listed("Mail 99") && listed("Mail 99")->parent()->isExpanded());
+    QCOMPARE(gui().tvInbox->currentItem(), listed("Mail 5"));
+    QVERIFY(!listed("Mail 6")->parent()->isExpanded());
+    for (int start = 0; start < 2; ++start) {
+        QStringList names;
+        for (const QTreeWidgetItem *item : gui().tvKavetta->items()) names << item->text(0);
+        QCOMPARE(KVTree::TreeViewNodeSearchByText(w(), "Plan")->parent()->text(0), QString("Trip"));
+        QVERIFY(names.contains("Milk") && !names.contains("Shopping") && !names.contains("Old"));
+        const QStringList mails = names.filter("Mail ");
+        QCOMPARE(mails.size(), 99);
+        QCOMPARE(QSet<QString>(mails.begin(), mails.end()).size(), 99);
+        QVERIFY(!mails.contains("Mail 2"));
+        restart();
+    }
 }
 
 void MailRuns::endsWhenTheDriveIsGone() {
@@ -113,5 +219,7 @@ void MailRuns::livesWhileServersAreTested() {
     QCOMPARE(answers.said.value(1), "Waiting for 127.0.0.1\u2026");
 }
 
-JOURNEY(MailRuns)
+int main(int argc, char **argv) {
+    return argc == 3 && argv[2] == QByteArray("sorts") ? Victim::run(argc, argv) : runJourney<MailRuns>(argc, argv);
+}
 #include "mail_runs.moc"

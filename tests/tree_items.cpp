@@ -142,6 +142,20 @@ private slots:
         QCOMPARE(tree().items().size(), items);
     }
 
+    void pastedCopiesStandTogetherBelowTheMarkedItem() {
+        addDocument(5000, "Letter", "");
+        addDocument(5001, "Box", "");
+        choose(5000);
+        gui().actionCopy->trigger();
+        tree().goTo(tree().find(5001));  // it is merely open
+        for (int i = 0; i < 2; ++i) gui().actionPaste->trigger();
+        QCOMPARE(tree().find(5001)->childCount(), 2);
+        const int copy = itemId(tree().currentItem());
+        choose(copy);
+        gui().actionPaste->trigger();
+        QCOMPARE(tree().find(copy)->childCount(), 1);
+    }
+
     void deletesAllOrNothing() {
         addDocument(5000, "Folder", "");
         addDocument(5001, "Open letter", "");
