@@ -97,7 +97,7 @@ QTreeWidgetItem *goToCurrent(KavettaM &w, const QTreeWidget *view) {
     if (!tree.find(DBID)) {
         Database db(w.DBName);
         QVector<NewTreeRow> missing;
-        for (const NewTreeRow &item : db.transaction([&] { return Received::missingItems(db); }))
+        for (const NewTreeRow &item : db.transaction([&] { return Received::missingItems(db); }, "begin"))
             if (!tree.find(item.row.id)) missing << item;
         showBelow(w, missing);
     }
