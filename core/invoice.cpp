@@ -10,7 +10,6 @@
 
 #include "core/belongings.h"
 #include "core/decimal.h"
-#include "core/html.h"
 #include "core/ids.h"
 #include "core/kinds.h"
 #include "core/names.h"

@@ -2,12 +2,12 @@
 
 #include <QFileInfo>
 
-#include "core/html.h"
 #include "core/ids.h"
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/objects.h"
 #include "core/references.h"
+#include "core/richtext.h"
 #include "core/schema.h"
 #include "core/secrets.h"
 

@@ -5,10 +5,13 @@
 #include <QFutureWatcher>
 #include <QSemaphore>
 #include <QTextBlock>
+#include <QTextCursor>
+#include <QTextList>
 #include <QThreadPool>
 #include <QtConcurrent>
 #include <atomic>
 
+#include "core/bearable.h"
 #include "core/failure.h"
 #include "core/pictures.h"
 
@@ -135,4 +138,70 @@ std::unique_ptr<QTextDocument> RichText::copy(const QString &html) {
     text->setHtml(tamed(html));
     bringBackFormats(*text);
     return text;
+}
+
+QString tamed(const QString &html, Pictures pictures) { return bearable(writtenAnew(html, pictures)); }
+
+// Some programs give each item its own sign. Qt shows it, but stores only that of the list.
+static void leaveSignToList(const QTextBlock &block) {
+    QTextBlockFormat item = block.blockFormat();
+    const auto sign = QTextListFormat::Style(item.intProperty(QTextFormat::ListStyle));
+    if (sign == QTextListFormat::ListStyleUndefined) return;
+    if (QTextList *list = block.textList(); list && list->itemNumber(block) == 0) {
+        QTextListFormat format = list->format();
+        format.setStyle(sign);
+        list->setFormat(format);
+    }
+    item.clearProperty(QTextFormat::ListStyle);
+    QTextCursor(block).setBlockFormat(item);
+}
+
+void bringBackFormats(QTextDocument &page, int from, int to) {
+    QTextCursor all(&page);
+    all.beginEditBlock();  // the page is laid out once
+    for (QTextBlock block = page.findBlock(from); block.isValid() && block.position() <= to; block = block.next()) {
+        leaveSignToList(block);
+        const int level = block.userState() - headingState;
+        if (level < 1 || level > 6) continue;
+        block.setUserState(-1);
+        QTextBlockFormat heading;
+        heading.setHeadingLevel(level);
+        QTextCursor(block).mergeBlockFormat(heading);
+    }
+    all.endEditBlock();
+}
+
+QString tamedText(const QString &text) {
+    constexpr int longest = 5000;
+    QString lines;
+    lines.reserve(text.size());
+    int length = 0;
+    for (const QChar letter : text) {
+        length = letter == '\n' ? 0 : length + 1;
+        const bool isBlank = letter == ' ';
+        if (length > longest && (isBlank || (length > 2 * longest && !letter.isLowSurrogate()))) {
+            lines += '\n';
+            length = isBlank ? 0 : 1;
+            if (isBlank) continue;
+        }
+        lines += letter;
+    }
+    return lines;
+}
+
+QString wordsOf(const QTextDocument &page) { return page.toPlainText().remove(QChar::ObjectReplacementCharacter); }
+
+QString wordsOf(const QString &html) { return wordsOf(RichText(html, Pictures::None)); }
+
+QString tipOf(const QString &html) {
+    constexpr int most = 2000;
+    RichText page(html, Pictures::None);
+    if (page.isEmpty()) return {};
+    if (page.characterCount() > most) {
+        QTextCursor rest(&page);
+        rest.setPosition(most);
+        rest.movePosition(QTextCursor::End, QTextCursor::KeepAnchor);
+        rest.insertText(" ...");
+    }
+    return page.toHtml();
 }

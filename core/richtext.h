@@ -6,6 +6,7 @@
 #include <QTextDocument>
 #include <QUrl>
 #include <functional>
+#include <limits>
 #include <memory>
 
 #include "core/html.h"
@@ -50,3 +51,16 @@ private:
     bool decode(const QUrl &name, const Picture &picture);  // false for one too many
     void show(const QUrl &name);
 };
+
+// HTML from anywhere, as Qt's rich text can take it. A page that the editor wrote comes out as it was, once
+// bringBackFormats() has made headings of the paragraphs that stand for them. It also gives lists the signs that other
+// programs give to each item, so that they stay when the page is stored.
+QString tamed(const QString &html, Pictures pictures = Pictures::Any);
+void bringBackFormats(QTextDocument &page, int from = 0, int to = std::numeric_limits<int>::max());
+
+// Plain text with breaks in lines that are thousands of letters long: Qt would need minutes for one of some megabytes.
+QString tamedText(const QString &text);
+
+QString wordsOf(const QTextDocument &page);  // one line for each paragraph; pictures leave no mark
+QString wordsOf(const QString &html);
+QString tipOf(const QString &html);  // its beginning, for a tool tip

@@ -7,8 +7,8 @@
 #include <QTextList>
 #include <QWebEngineView>
 
-#include "core/html.h"
 #include "core/references.h"
+#include "core/richtext.h"
 #include "editor/edit.h"
 #include "editor/insert_images.h"
 #include "editor/show_html.h"

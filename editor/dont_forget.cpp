@@ -3,8 +3,8 @@
 #include <QStatusBar>
 #include <QTimer>
 
-#include "core/html.h"
 #include "core/names.h"
+#include "core/richtext.h"
 #include "core/schema.h"
 #include "editor/show_html.h"
 #include "lang/texts.h"

@@ -7,7 +7,7 @@
 #include <QTextList>
 
 #include "core/database.h"
-#include "core/html.h"
+#include "core/tags.h"
 #include "editor/edit.h"
 #include "editor/show_html.h"
 #include "editor/styles.h"

@@ -4,8 +4,8 @@
 #include <QTextEdit>
 #include <QToolTip>
 
-#include "core/html.h"
 #include "core/kinds.h"
+#include "core/richtext.h"
 #include "editor/documents.h"
 #include "editor/edit.h"
 #include "mainwindow/kavettam.h"

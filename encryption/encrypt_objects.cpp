@@ -5,10 +5,11 @@
 #include <QTextEdit>
 
 #include "core/database.h"
-#include "core/html.h"
 #include "core/kinds.h"
 #include "core/paths.h"
+#include "core/richtext.h"
 #include "core/schema.h"
+#include "core/tags.h"
 #include "core/time_item.h"
 #include "encryption/encryption.h"
 #include "lang/texts.h"

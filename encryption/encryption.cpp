@@ -5,10 +5,10 @@
 #include <QRegularExpression>
 
 #include "core/database.h"
-#include "core/html.h"
 #include "core/kinds.h"
 #include "core/paths.h"
 #include "core/references.h"
+#include "core/richtext.h"
 #include "encryption/gnupg.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"

@@ -1,8 +1,8 @@
 #include <QRegularExpression>
 
 #include "core/database.h"
-#include "core/html.h"
 #include "core/references.h"
+#include "core/richtext.h"
 #include "encryption/encryption.h"
 #include "mainwindow/kavettam.h"
 

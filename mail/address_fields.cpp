@@ -4,7 +4,7 @@
 #include <QStatusBar>
 #include <QTimer>
 
-#include "core/html.h"
+#include "core/richtext.h"
 #include "editor/show_html.h"
 #include "encryption/encryption.h"
 #include "lang/texts.h"

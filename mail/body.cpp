@@ -4,9 +4,9 @@
 #include <QSet>
 
 #include "core/database.h"
-#include "core/html.h"
 #include "core/references.h"
 #include "core/richtext.h"
+#include "core/tags.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <QTimer>
 #include <QUrlQuery>
 
-#include "core/html.h"
+#include "core/richtext.h"
 #include "mail/mail_pages.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"

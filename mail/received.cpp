@@ -8,7 +8,6 @@
 #include <QTextCursor>
 #include <QUrl>
 
-#include "core/html.h"
 #include "core/ical.h"
 #include "core/ids.h"
 #include "core/kinds.h"

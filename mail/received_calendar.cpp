@@ -2,10 +2,10 @@
 #include <QRegularExpression>
 #include <QTextDocument>
 
-#include "core/html.h"
 #include "core/ical.h"
 #include "core/kinds.h"
 #include "core/references.h"
+#include "core/richtext.h"
 #include "core/time_item.h"
 #include "core/zone.h"
 #include "mail/contacts.h"

@@ -3,7 +3,7 @@
 #include <QFileDialog>
 #include <QStatusBar>
 
-#include "core/html.h"
+#include "core/richtext.h"
 #include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mail/contact_page.h"

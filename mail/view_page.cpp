@@ -3,8 +3,8 @@
 #include <QRegularExpression>
 
 #include "core/database.h"
-#include "core/html.h"
 #include "core/kinds.h"
+#include "core/richtext.h"
 #include "editor/show_html.h"
 #include "encryption/encryption.h"
 #include "lang/texts.h"

@@ -3,7 +3,6 @@
 #include <QStatusBar>
 #include <QTextDocumentFragment>
 
-#include "core/html.h"
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/references.h"

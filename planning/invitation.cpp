@@ -1,8 +1,8 @@
 // A time item goes to other people as an email with a calendar text, which their calendar programs read.
 #include <QCalendarWidget>
 
-#include "core/html.h"
 #include "core/ical.h"
+#include "core/richtext.h"
 #include "core/time_item.h"
 #include "core/zone.h"
 #include "editor/show_html.h"

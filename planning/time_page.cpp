@@ -6,7 +6,6 @@
 #include <QTimer>
 #include <chrono>
 
-#include "core/html.h"
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/time_item.h"

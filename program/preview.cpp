@@ -2,10 +2,10 @@
 #include <QToolTip>
 
 #include "core/database.h"
-#include "core/html.h"
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/pictures.h"
+#include "core/richtext.h"
 #include "core/time_item.h"
 #include "core/zone.h"
 #include "editor/documents.h"

@@ -8,7 +8,6 @@
 #include <QWebEngineView>
 #include <ctime>
 
-#include "core/html.h"
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/paths.h"
@@ -318,7 +317,7 @@ void Hostile::goodTextStays() {
     QCOMPARE(after.begin().blockFormat().background().color(), QColor("#222222"));
     QCOMPARE(after.begin().begin().fragment().charFormat().foreground().color(), QColor(Qt::white));
     QCOMPARE(wordsOf("<p>one</p><p>two &amp; three</p>"), QString("one\ntwo & three"));
-    QCOMPARE(wordsOf("<div style='DISPLAY: none'><div>Preview</div>...</div><p>News</p><p style='display:none'>all"),
+    QCOMPARE(wordsOf("<div style='DISPLAY: none'><div>Preview</div>...</div><p>News</p><p style='display:none !important'>all"),
              QString("News\nall"));
     QCOMPARE(wordsOf("<style>/* a { */ .big, .pre {display:none} @media print {.news {display:none}}</style>"
                      "<p class='x pre'>Preview</p><p class=news>News</p><p hidden>Code"),

@@ -6,7 +6,6 @@
 #include <QTextBlock>
 #include <QToolTip>
 
-#include "core/html.h"
 #include "core/kinds.h"
 #include "core/richtext.h"
 #include "editor/images.h"

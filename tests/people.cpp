@@ -1,7 +1,7 @@
 #include <QTextCodec>
 #include <QtTest>
 
-#include "core/html.h"
+#include "core/richtext.h"
 #include "core/schema.h"
 #include "core/secrets.h"
 #include "mail/accounts.h"

@@ -5,7 +5,7 @@
 #include <QTextList>
 #include <QTextTable>
 
-#include "core/html.h"
+#include "core/richtext.h"
 #include "editor/edit.h"
 #include "editor/show_html.h"
 #include "mainwindow/messages.h"

@@ -5,7 +5,6 @@
 #include <QScopeGuard>
 #include <QWebEngineView>
 
-#include "core/html.h"
 #include "core/kinds.h"
 #include "core/references.h"
 #include "encryption/encryption.h"

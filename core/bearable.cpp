@@ -1,0 +1,306 @@
+#include "core/bearable.h"
+
+#include <QHash>
+#include <QRegularExpression>
+#include <QSet>
+#include <QTextBlock>
+#include <QTextDocument>
+#include <QTextTable>
+#include <array>
+
+#include "core/richtext.h"
+#include "core/tags.h"
+
+namespace {
+
+// Qt lays a cell out twice to learn its width, and so everything in it: each table in a table doubles the time. Gives
+// how many may lie in each other so that the whole page still comes at once.
+int tablesThatFit(const QVector<Tag> &tags) {
+    constexpr int most = 10, always = 3;
+    std::array<double, most + 1> lettersIn = {};
+    int depth = 0;
+    for (const Tag &tag : tags) {
+        lettersIn[std::min(depth, most)] += tag.words.size() + 50;
+        if (tag.name == "table") depth = std::max(0, depth + (tag.closes ? -1 : 1));
+    }
+    const auto work = [&](int tables) {
+        double letters = 0;
+        for (int i = 0; i <= most; ++i) letters += lettersIn[i] * (1 << std::min(i, tables));
+        return letters;
+    };
+    int tables = most;
+    while (tables > always && work(tables) > 1'000'000) --tables;
+    return tables;
+}
+
+// "h1, h2 {...}" are two.
+qint64 rulesIn(QStringView style) {
+    return std::count_if(style.begin(), style.end(), [](QChar letter) { return letter == '{' || letter == ','; });
+}
+
+// Those that end where the next one begins, or have no end at all
+bool endsByItself(const QString &tag) {
+    static const QSet<QString> tags = {"br", "dd",    "dt", "hr",    "img", "li",    "meta",
+                                       "p",  "tbody", "td", "tfoot", "th",  "thead", "tr"};
+    return tags.contains(tag);
+}
+
+bool beginsLine(const QString &tag) {
+    static const QSet<QString> tags = {"br", "dd", "div", "dt", "hr", "li", "p", "pre", "table", "td", "th"};
+    return tags.contains(tag);
+}
+
+bool isPartOfTable(const QString &tag) {
+    static const QSet<QString> tags = {"caption", "table", "tbody", "td", "tfoot", "th", "thead", "tr"};
+    return tags.contains(tag);
+}
+
+const QString hidden = " display:none";
+
+QSet<QString> hiddenClasses(const QVector<Tag> &tags) {
+    QSet<QString> classes;
+    for (const Tag &tag : tags) {
+        if (tag.name != "style" || !tag.closes) continue;
+        for (const QString &rule : tag.words.toString().split('\n')) {
+            if (!rule.contains(hidden)) continue;
+            for (const QString &selector : rule.section(" {", 0, 0).split(", "))
+                if (selector.startsWith('.')) classes << selector.mid(1);
+        }
+    }
+    return classes;
+}
+
+// Newsletters hide what other programs are to show. For each tag that does, where it is closed; -1 for all others.
+QVector<int> endsOfHidden(const QVector<Tag> &tags) {
+    const QSet<QString> classes = hiddenClasses(tags);
+    const auto hides = [&](const Attribute &attribute) {
+        if (attribute.name == "class" && !classes.isEmpty())
+            for (const QString &name : attribute.value.simplified().split(' '))
+                if (classes.contains(name)) return true;
+        return attribute.name == "hidden" || (attribute.name == "style" && attribute.value.contains(hidden));
+    };
+    QVector<int> ends(tags.size(), -1);
+    QHash<QString, QVector<int>> open;
+    for (int i = 0; i < tags.size(); ++i) {
+        const Tag &tag = tags[i];
+        const bool isHidden = std::any_of(tag.attributes.begin(), tag.attributes.end(), hides);
+        if (tag.name == "img") {
+            if (isHidden) ends[i] = i;
+        } else if (!tag.closes) {
+            open[tag.name] << (isHidden ? i : -1);
+        } else if (QVector<int> &begun = open[tag.name]; !begun.isEmpty()) {
+            if (const int begin = begun.takeLast(); begin >= 0) ends[begin] = i;
+        }
+    }
+    return ends;
+}
+
+class Writer {
+public:
+    Writer(const QVector<Tag> &tags, bool hasStyle) : tags(tags), hasStyle(hasStyle), deepest(tablesThatFit(tags)) {
+        // Each thing that text flows around is compared with all others.
+        const auto canFloat = [](const Tag &tag) { return tag.name == "img" || tag.name == "table"; };
+        mayFloat = std::count_if(tags.begin(), tags.end(), canFloat) < 500;
+    }
+
+    QString html() {
+        const QVector<int> ends = endsOfHidden(tags);
+        for (int i = 0; i < tags.size(); ++i) {
+            const Tag &tag = tags[i];
+            if (tag.name == "style") {
+                if (tag.closes)
+                    addRules(tag.words);
+                else
+                    addWords(tag.words);
+                continue;
+            }
+            addWords(tag.words);
+            if (ends[i] >= 0)
+                i = ends[i];  // with the tag that closes it
+            else if (!tag.name.isEmpty())
+                tag.closes ? close(tag.name) : open(tag);
+        }
+        return out;
+    }
+
+private:
+    const QVector<Tag> &tags;
+    const bool hasStyle;
+    const int deepest;
+    bool mayFloat, isOurs = false;
+    QString out;
+    QHash<QString, int> opened, leftOut;  // how many of each tag
+    int wordLength = 0, picturesInParagraph = 0, sheets = 0, wideSpans = 0;
+    qint64 rules = 0;
+    struct List {
+        Tag tag;
+        int items;
+    };
+    QVector<List> lists;
+
+    // Every rule is tried on every tag, and all sheets are read again for each.
+    void addRules(QStringView sheet) {
+        rules += rulesIn(sheet);
+        if (hasStyle && ++sheets <= 50 && rules * tags.size() < 5'000'000)
+            out += "<style>" + withoutFloats(sheet.toString()) + "</style>";
+    }
+
+    void addWords(QStringView words) {
+        constexpr int longest = 5000;
+        const QChar mayBreakHere(0x200b), noBreak(QChar::Nbsp);
+        bool isName = false;  // of a letter, as in "&eacute;"
+        for (const QChar letter : words) {
+            if (letter.isSpace() && letter != noBreak) wordLength = 0;
+            if (letter == '&') isName = true;
+            if (++wordLength > longest && !isName && !letter.isLowSurrogate()) {
+                out += mayBreakHere;
+                wordLength = 0;
+            }
+            if (letter == ';') isName = false;
+            out += letter;
+        }
+    }
+
+    QString withoutFloats(QString style) const {
+        return mayFloat ? style : style.remove(QRegularExpression(" float:\\w*;"));
+    }
+
+    bool canBear(const Tag &tag, const Attribute &attribute) {
+        static const QSet<QString> lengths = {"width", "height", "cellpadding", "cellspacing", "border", "size"};
+        const QString &name = attribute.name;
+        if (!hasStyle && (name == "style" || (tag.name != "img" && lengths.contains(name)))) return false;
+        if (name == "colspan" || name == "rowspan") {
+            wideSpans +=
+                std::max(0, attribute.value.toInt() - 20);  // a table has room for each cell that could be there
+            return wideSpans < 2000;
+        }
+        return name != "align" || mayFloat || (tag.name != "img" && tag.name != "table");
+    }
+
+    void open(Tag tag) {
+        const QString name = tag.name;
+        if (name == "meta") isOurs = true;  // written by the editor, with the size of a heading's words beside them
+        if (beginsLine(name)) {
+            wordLength = 0;
+            if (name != "br") picturesInParagraph = 0;
+        }
+        if (leftOut.value("table") > 0 && isPartOfTable(name)) {
+            if (name == "table") ++leftOut[name];
+            out += name == "tr" ? "<p style=\"margin:0px\">" : " ";
+            return;
+        }
+        if (name == "img" && ++picturesInParagraph % 500 == 0) out += "<p>";  // each is placed again for the next one
+        if (name == "a" && opened.value(name) > 0) close(name);
+        if (!endsByItself(name)) {
+            if (opened.value(name) >= (name == "table" ? deepest : 30)) {
+                ++leftOut[name];
+                return;
+            }
+            ++opened[name];
+        }
+        const auto isTooMuch = [&](const Attribute &attribute) { return !canBear(tag, attribute); };
+        tag.attributes.erase(std::remove_if(tag.attributes.begin(), tag.attributes.end(), isTooMuch),
+                             tag.attributes.end());
+        for (Attribute &attribute : tag.attributes)
+            if (attribute.name == "style") attribute.value = withoutFloats(attribute.value);
+        if (isOurs && isHeading(name)) makeParagraph(tag);
+        if (name == "ul" || name == "ol") lists << List{tag, 0};
+        if (name == "li" && !lists.isEmpty() && ++lists.last().items % 2000 == 0)  // Qt counts them again for each
+            out += "</" + lists.last().tag.name + '>' + written(lists.last().tag);
+        out += written(tag);
+    }
+
+    void close(const QString &tag) {
+        if (leftOut.value(tag) > 0) {
+            --leftOut[tag];
+            if (tag == "table") out += "<p style=\"margin:0px\">";
+            return;
+        }
+        if (leftOut.value("table") > 0 && isPartOfTable(tag)) return;
+        if (opened.value(tag) > 0)
+            --opened[tag];
+        else if (!endsByItself(tag))
+            return;
+        if ((tag == "ul" || tag == "ol") && !lists.isEmpty()) lists.removeLast();
+        out += "</" + (isOurs && isHeading(tag) ? QString("p") : tag) + '>';
+    }
+
+    static bool isHeading(const QString &tag) { return tag.size() == 2 && tag[0] == 'h' && tag[1].isDigit(); }
+
+    static void makeParagraph(Tag &heading) {
+        const QString state = QString(" -qt-user-state:%1;").arg(headingState + heading.name[1].digitValue());
+        heading.name = "p";
+        for (Attribute &attribute : heading.attributes)
+            if (attribute.name == "style") {
+                attribute.value += state;
+                return;
+            }
+        heading.attributes << Attribute{"style", state};
+    }
+};
+
+// How tall a page may become, from what it is written of
+double heightOf(const QTextDocument &page) {
+    double height = 0;
+    for (QTextBlock block = page.begin(); block.isValid(); block = block.next()) {
+        double line = 20, breaks = 1;
+        for (auto i = block.begin(); !i.atEnd(); ++i) {
+            const QTextCharFormat format = i.fragment().charFormat();
+            const double pixels = format.intProperty(QTextFormat::FontPixelSize), points = format.fontPointSize();
+            line = std::max({line, 1.5 * pixels, 2 * points});
+            breaks += i.fragment().text().count(QChar::LineSeparator);
+        }
+        const QTextBlockFormat format = block.blockFormat();
+        height += (breaks + block.length() * line / 1000) * std::max(line, format.lineHeight(line, 1)) +
+                  format.topMargin() + format.bottomMargin();
+    }
+    const std::function<void(const QTextFrame *)> add = [&](const QTextFrame *frame) {
+        const QTextFrameFormat format = frame->frameFormat();
+        height += format.topMargin() + format.bottomMargin() + 2 * (format.padding() + format.border());
+        if (const auto *table = qobject_cast<const QTextTable *>(frame)) {
+            const QTextTableFormat all = table->format();
+            height += table->rows() * (2 * (all.cellPadding() + all.border()) + all.cellSpacing());
+            for (int row = 0; row < table->rows(); ++row)
+                for (int column = 0; column < table->columns(); ++column) {
+                    const QTextTableCellFormat cell = table->cellAt(row, column).format().toTableCellFormat();
+                    height += cell.topPadding() + cell.bottomPadding();
+                }
+        }
+        for (const QTextFrame *child : frame->childFrames()) add(child);
+    };
+    add(page.rootFrame());
+    return height;
+}
+
+// Qt never comes to the end of a page that is taller than eight million points.
+bool isEndless(const QString &html, const QVector<Tag> &tags) {
+    constexpr double most = 6'000'000;
+    // Few pages have such lengths that it is worth a look.
+    static const QRegularExpression length(
+        "(?|(?<!width)[:\\s]([0-9]{2,}|[0-9.]{3,})(px|pt|em|ex|%)|line-height:\\s*([0-9]{2,})\\s*(;))");
+    double longest = 20, times = 1;
+    for (auto found = length.globalMatch(html); found.hasNext();) {
+        const QRegularExpressionMatch match = found.next();
+        const double number = match.capturedRef(1).toDouble();
+        const QStringRef unit = match.capturedRef(2);
+        if (unit == "%" || unit == ";")
+            times = std::max(times, unit == "%" ? number / 100 : number);
+        else
+            longest = std::max(longest, unit.startsWith('e') ? 20 * number : number);
+    }
+    const double narrow = std::min(1.0, longest / 500);  // how many lines a letter can need
+    double lines = tags.size();
+    for (const Tag &tag : tags) lines += narrow * tag.words.size();
+    if (lines * longest * (times + 4) < most) return false;  // each with its margins
+    RichText page;
+    page.QTextDocument::setHtml(html);
+    return heightOf(page) > most;
+}
+
+}  // namespace
+
+QString bearable(const QString &html) {
+    const QVector<Tag> tags = readTags(html);
+    const QString written = Writer(tags, true).html();
+    return isEndless(written, tags) ? Writer(tags, false).html() : written;
+}
