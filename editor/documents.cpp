@@ -90,7 +90,7 @@ const HoldsObject editor([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabDocEdit,
             .editor = gui.txtDocEditor,
             .title = gui.txtDocEditTitle,
-            .save = Doc::SaveDoc,
+            .savesItself = Doc::SaveDoc,
             .clear =
                 [](KavettaM &w) {
                     for (QLabel *date : {w.KVGui.lblDocEditCrDateData, w.KVGui.lblDocEditModDateData}) date->clear();

@@ -28,9 +28,9 @@ void mergeFormat(QTextEdit *editor, const QTextCharFormat &change);
 
 void useFontSettings(KavettaM &w);  // for text that has no font of its own, in every editor
 // Brings the fonts in line with the font settings and the user's list of replacements; without an editor it does
-// nothing. Commands that make an object call it for the editor that they have filled, as the user may still be typing
-// in another one.
+// nothing.
 void EnforceFontSettings(KavettaM &w, QTextEdit *editor);
+QString newText(KavettaM &w, const QString &html);  // the first words of a new object, in the user's fonts
 void ApplyFontReplacement(KavettaM &w);  // the user's list of fonts and what replaces them, in the active editor
 
 // Begins with the color that is there, white for none. Invalid when the dialog was cancelled.

@@ -169,6 +169,14 @@ void Edit::EnforceFontSettings(KavettaM &w, QTextEdit *editor) {
     if (untouched) document->clearUndoRedoStacks();  // nothing of the user's to take back
 }
 
+QString Edit::newText(KavettaM &w, const QString &html) {
+    QTextEdit page;
+    page.setFont(w.KVGui.txtDocEditor->font());
+    page.setHtml(html);
+    EnforceFontSettings(w, &page);
+    return page.toHtml();
+}
+
 void Edit::ApplyFontReplacement(KavettaM &w) {
     QTextEdit *editor = editorAbove(w);
     if (!editor) return;

@@ -128,7 +128,7 @@ QImage Image::GetImageData(KavettaM &w, int DBID) {
 
 static const Opens images({Entry::Image, {500, 508}, 540}, Image::Open);
 static const HoldsObject imagePage([](const Ui_Kavetta &gui) -> Page {
-    return {.widget = gui.tabImages, .save = Image::ResizeApply, .clear = Image::Clear};
+    return {.widget = gui.tabImages, .savesItself = Image::ResizeApply, .clear = Image::Clear};
 });
 
 void Image::Open(KavettaM &w, int DBID) {

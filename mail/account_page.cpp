@@ -61,7 +61,7 @@ const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabSetupEmailAccounts,
             .editor = gui.txtEmailAccountsSignature,
             .title = gui.txtEmailAccountsNickName,
-            .save = MailAccount::SaveMailAccount,
+            .savesItself = MailAccount::SaveMailAccount,
             .besides = {gui.cbxEmailAccountsSelectID}};
 });
 

@@ -61,7 +61,7 @@ ContactRecord readPage(const Ui_Kavetta &gui) {
             .Image = asPng(gui.lblContactsImage->property(Stored).toByteArray())};
 }
 
-void fillPage(const Ui_Kavetta &gui, const ContactRecord &contact) {
+void show(const Ui_Kavetta &gui, const ContactRecord &contact) {
     gui.txtContactsNickName->setText(contact.NickName);
     gui.txtContactsMailAddress->setText(contact.MailAddress);
     gui.txtContactsFirstName->setText(contact.FirstName);
@@ -76,22 +76,51 @@ void fillPage(const Ui_Kavetta &gui, const ContactRecord &contact) {
     gui.chkContactsCanSendChats->setChecked(contact.CanSendChats);
     gui.chkContactsEncrypt->setChecked(Encrypt::isEncrypted(contact.Notes));
     showPhoto(gui.lblContactsImage, contact.Image);
-    setWords(gui.txtContactsEditor, {});
 }
 
-void edit(KavettaM &w, int DBID) {
-    showPage(w, w.KVGui.tabContacts);
-    Contact::GetContactDataForEdit(w, DBID);
+Fill read(KavettaM &w, int DBID) {
+    if (DBID == 0) return [&w] { showPhoto(w.KVGui.lblContactsImage, {}); };
+    Database db(w.DBName);
+    const auto contact = readContact(db, DBID);
+    if (!contact) throw Failure("This contact is no longer in the database.");
+    const auto notes = Decrypt::DecryptText(w, DBID, contact->Notes);
+    if (!notes) return {};
+    return [&w, contact = *contact, notes = *notes] {
+        show(w.KVGui, contact);
+        showHtml(w, w.KVGui.txtContactsEditor, notes);
+    };
 }
 
-const Opens contacts({Entry::Contact}, edit);
+int save(KavettaM &w, int DBID) {
+    const Ui_Kavetta &gui = w.KVGui;
+    ContactRecord contact = readPage(gui);
+    if (contact.MailAddress.contains(',') || contact.MailAddress.contains(';')) {  // which separate addresses
+        gui.txtContactsMailAddress->setFocus();
+        return message(w, 3096), 0;
+    }
+    if (contact.NickName.isEmpty()) {  // the tree would show nothing
+        contact.NickName = (contact.FirstName + ' ' + contact.LastName).trimmed();
+        if (contact.NickName.isEmpty()) contact.NickName = contact.MailAddress;
+        gui.txtContactsNickName->setText(contact.NickName);
+    }
+    contact.Notes = Encrypt::textOf(w, gui.tabContacts).html.toUtf8();
+    Database db(w.DBName);
+    if (!saveContact(db, contact))
+        throw Failure("This contact is no longer in the database, so it was not saved. Make a new one to keep it.");
+    if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID)) item->setText(0, contact.NickName);
+    DB::ReadInMailContacts(w);
+    tellSaved(w, contact.NickName);
+    return DBID;
+}
+
+const Opens contacts({Entry::Contact}, Contact::GetContactDataForEdit);
 const ShowsAll offered(Entry::Contact, DB::ReadInMailContacts);
 const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.tabContacts,
             .editor = gui.txtContactsEditor,
             .title = gui.txtContactsNickName,
-            .save = Contact::SaveContact,
-            .clear = [](KavettaM &w) { showPhoto(w.KVGui.lblContactsImage, {}); },
+            .read = read,
+            .save = save,
             .encrypt = gui.chkContactsEncrypt,
             .type = Entry::Contact};
 });
@@ -108,16 +137,7 @@ Names namesFrom(const QString &address) {
 
 }  // namespace
 
-void Contact::GetContactDataForEdit(KavettaM &w, int DBID) {
-    const Ui_Kavetta &gui = w.KVGui;
-    if (!mayLeave(w, gui.tabContacts)) return;
-    Database db(w.DBName);
-    const auto contact = readContact(db, DBID);
-    const auto notes = contact ? Decrypt::DecryptText(w, DBID, contact->Notes) : std::nullopt;
-    fillPage(gui, notes ? *contact : ContactRecord());
-    if (notes) showHtml(w, gui.txtContactsEditor, *notes);
-    setOpenObject(gui.tabContacts, notes ? DBID : 0);
-}
+void Contact::GetContactDataForEdit(KavettaM &w, int DBID) { turnTo(w, w.KVGui.tabContacts, DBID); }
 
 void Contact::CreateNewContact(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
@@ -136,48 +156,27 @@ void Contact::CreateNewContact(KavettaM &w) {
         else
             break;
     }
-    if (!mayLeave(w, gui.tabContacts)) return;
-    const Names names = namesFrom(address);
-    const int root = KVTree::TreeViewNodeSearchByID(w, Root::Contacts) ? Root::Contacts : Root::New;
-    const Object added =
-        AddContact(db, {.NickName = names.nick, .MailAddress = address, .Notes = names.nick.toUtf8()}, root);
-    showMade(w, added, "_folder.png");
-    DB::ReadInMailContacts(w);
-
-    fillPage(gui, *readContact(db, added.id));
-    gui.txtContactsFirstName->setText(names.first);
-    gui.txtContactsLastName->setText(names.last);
-    gui.txtContactsEditor->setHtml(
-        QString("%1<br>%2 %3")
-            .arg(names.nick.toHtmlEscaped(), names.first.toHtmlEscaped(), names.last.toHtmlEscaped()));
-    Edit::EnforceFontSettings(w, gui.txtContactsEditor);
-    setOpenObject(gui.tabContacts, added.id);
+    const int made = turnToNew(w, gui.tabContacts, [&] {
+        const auto [nick, first, last] = namesFrom(address);
+        const QString notes = nick.toHtmlEscaped() + "<br>" + (first + ' ' + last).toHtmlEscaped();
+        const int root = KVTree::TreeViewNodeSearchByID(w, Root::Contacts) ? Root::Contacts : Root::New;
+        const Object added = AddContact(db,
+                                        {.NickName = nick,
+                                         .MailAddress = address,
+                                         .FirstName = first,
+                                         .LastName = last,
+                                         .Notes = Edit::newText(w, notes).toUtf8()},
+                                        root);
+        showMade(w, added, "_folder.png");
+        DB::ReadInMailContacts(w);
+        return added;
+    });
+    if (!made) return;
     gui.txtContactsNickName->setFocus();
     gui.txtContactsNickName->selectAll();
 }
 
-void Contact::SaveContact(KavettaM &w) {
-    const Ui_Kavetta &gui = w.KVGui;
-    ContactRecord contact = readPage(gui);
-    if (contact.DBID < 0) return message(w, 3002);
-    if (contact.MailAddress.contains(',') || contact.MailAddress.contains(';')) {  // which separate addresses
-        gui.txtContactsMailAddress->setFocus();
-        return message(w, 3096);
-    }
-    if (contact.NickName.isEmpty()) {  // the tree would show nothing
-        contact.NickName = (contact.FirstName + ' ' + contact.LastName).trimmed();
-        if (contact.NickName.isEmpty()) contact.NickName = contact.MailAddress;
-        gui.txtContactsNickName->setText(contact.NickName);
-    }
-    contact.Notes = Encrypt::textOf(w, gui.tabContacts).html.toUtf8();
-    Database db(w.DBName);
-    if (!saveContact(db, contact))
-        throw Failure("This contact is no longer in the database, so it was not saved. Make a new one to keep it.");
-    setOpenObject(gui.tabContacts, contact.DBID);
-    if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, contact.DBID)) item->setText(0, contact.NickName);
-    DB::ReadInMailContacts(w);
-    tellSaved(w, contact.NickName);
-}
+void Contact::SaveContact(KavettaM &w) { ::save(w, w.KVGui.tabContacts); }
 
 void KavettaM::on_actionNewContact_triggered(bool) { Contact::CreateNewContact(*this); }
 void KavettaM::on_xbtnNewContact_clicked(bool) { Contact::CreateNewContact(*this); }
@@ -196,7 +195,7 @@ void KavettaM::on_btnContactsChangeImage_clicked(bool) {
     if (decodePicture(photo).isNull())
         throw Failure("\"" + QFileInfo(path).fileName() + "\" is no picture that can be shown.");
     showPhoto(KVGui.lblContactsImage, photo);
-    KVGui.txtContactsEditor->document()->setModified();  // a photo counts no changes itself
+    setChanged(KVGui.tabContacts, true);
 }
 
 void KavettaM::on_btnDeleteContact_clicked(bool) { deleteShown(*this, KVGui.tabContacts); }

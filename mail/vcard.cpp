@@ -85,7 +85,7 @@ void Import::Contacts(KavettaM &w) {
     message(w, 3063);
     const QString folder = firstFolder(w.LastUsedImportDir, QStandardPaths::DownloadLocation);
     const QStringList paths = QFileDialog::getOpenFileNames(&w, GetMsgText(3057), folder, "(*.vcf)");
-    if (paths.isEmpty() || !mayLeave(w, w.KVGui.tabContacts)) return;
+    if (paths.isEmpty()) return;
     const BusyCursor busy;
     QVector<ContactRecord> people;
     for (const QString &path : paths) {
@@ -98,10 +98,9 @@ void Import::Contacts(KavettaM &w) {
     QTreeWidgetItem *item = nullptr;
     for (const Object &contact : taken.added) item = showNew(w, contact, "_folder.png");
     if (item) w.KVGui.tvKavetta->goTo(item);
-    for (const ContactRecord &contact : taken.changed) {
+    for (const ContactRecord &contact : taken.changed)
         if ((item = KVTree::TreeViewNodeSearchByID(w, contact.DBID))) item->setText(0, contact.NickName);
-        if (openObject(w.KVGui.tabContacts) == contact.DBID) Contact::GetContactDataForEdit(w, contact.DBID);
-    }
+    showAnew(w);
     DB::ReadInMailContacts(w);
     const int others = people.size() - taken.added.size() - taken.changed.size();
     w.statusBar()->showMessage(QString("Contacts added: %1. Known addresses: %2 got new notes, %3 were left alone.")

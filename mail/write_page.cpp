@@ -49,7 +49,7 @@ static const HoldsObject writing([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabEmailSend,
             .editor = gui.txtEmailEditor,
             .title = gui.txtEmailSendSubject,
-            .save = save,
+            .savesItself = save,
             .attach = attach,
             .clear = [](KavettaM &w) { prepare(w.KVGui); },
             .besides = {gui.txtEmailSendTo, gui.txtEmailSendCc},

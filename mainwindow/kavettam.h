@@ -728,6 +728,10 @@ public slots:
     // Renaming objects
     void RenameObj();
 
+signals:
+    void pageSettled(QWidget *page);  // it is as it is stored
+
+public:
     // Quit and close
     void RemoveTempFiles();
     void on_actionQuit_triggered(bool = false);

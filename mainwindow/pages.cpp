@@ -1,22 +1,21 @@
 #include "mainwindow/pages.h"
 
-#include <QAbstractSpinBox>
 #include <QCheckBox>
-#include <QComboBox>
-#include <QLabel>
+#include <QCryptographicHash>
 #include <QLineEdit>
-#include <QListWidget>
-#include <QMetaProperty>
-#include <QRadioButton>
-#include <QRegularExpression>
+#include <QScrollBar>
 #include <QStackedWidget>
 #include <QTabWidget>
 #include <QTextEdit>
-#include <QTreeWidget>
+#include <QTimer>
 
+#include "core/database.h"
+#include "core/kinds.h"
+#include "core/richtext.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/page_fields.h"
 
 using PageOf = Page (*)(const Ui_Kavetta &);
 
@@ -39,79 +38,48 @@ Page pageOf(KavettaM &w, const QWidget *widget) {
     return {};
 }
 
-// What a field held when the page was as it is stored
-struct Content {
-    QString entered;   // or chosen
-    QStringList rows;  // of a list
+// An object as the database has it: its whole row, and the long text in it. Empty when it is gone.
+struct Version {
+    QByteArray all, text;
 };
-Q_DECLARE_METATYPE(Content)
+Q_DECLARE_METATYPE(Version)
 
 namespace {
 
-template <class... Kinds>
-bool isOneOf(const QObject *widget) {
-    return (qobject_cast<const Kinds *>(widget) || ...);
-}
+const char *const otherWork = "otherWork", *const notedVersion = "notedVersion", *const changedTwice = "changedTwice";
 
-// The other trees only show what there is.
-bool isFilledByUser(const QWidget *tree) { return isOneOf<QTreeWidget>(tree) && tree->acceptDrops(); }
-
-// All that a user can set, but long texts: those count their changes themselves.
-QVector<QWidget *> fields(const QWidget *page) {
-    QVector<QWidget *> found;
-    static const QRegularExpression ours("^(?!qt_).");  // no parts of other fields
-    for (QWidget *widget : page->findChildren<QWidget *>(ours))
-        if (isOneOf<QLineEdit, QComboBox, QCheckBox, QRadioButton, QAbstractSpinBox, QListWidget>(widget) ||
-            isFilledByUser(widget))
-            found << widget;
-    return found;
-}
-
-void addRows(const QAbstractItemModel &rows, const QModelIndex &parent, QStringList &texts) {
-    for (int row = 0; row < rows.rowCount(parent); ++row) {
-        const QModelIndex index = rows.index(row, 0, parent);
-        texts << index.data().toString();
-        addRows(rows, index, texts);
+// While a question is asked, timers run, and what they bring wants to turn pages, too: it has to wait.
+class Turn {
+public:
+    Turn() : isFirst(!std::exchange(isOn, true)) {}
+    ~Turn() {
+        if (isFirst) isOn = false;
     }
-}
+    const bool isFirst;
+    static inline bool isOn = false, showsAnewAfter = false;
+};
 
-Content contentOf(const QWidget *field) {
-    Content content{field->metaObject()->userProperty().read(field).toString(), {}};
-    const auto *box = qobject_cast<const QComboBox *>(field);
-    const auto *list = qobject_cast<const QAbstractItemView *>(field);
-    if (const QAbstractItemModel *rows = box ? box->model() : list ? list->model() : nullptr)
-        addRows(*rows, {}, content.rows);
-    return content;
-}
-
-const char *const storedContent = "storedContent", *const otherWork = "otherWork";
-
-QVector<QWidget *> changedFields(const Page &page) {
-    QVector<QWidget *> changed;
-    for (QWidget *field : fields(page.widget)) {
-        const bool isList = page.lists.contains(field);
-        if (!isList && (page.besides.contains(field) || isOneOf<QListWidget, QTreeWidget>(field))) continue;
-        const Content now = contentOf(field), stored = field->property(storedContent).value<Content>();
-        if (isList ? now.rows == stored.rows : now.entered == stored.entered) continue;
-        if (openObject(page.widget) > 0 || (isOneOf<QLineEdit>(field) && !now.entered.isEmpty())) changed << field;
-    }
-    return changed;
+bool turning(KavettaM &w, const std::function<bool()> &body) {
+    bool done = false;
+    if (const Turn turn; turn.isFirst)
+        done = body();
+    else
+        return false;
+    if (std::exchange(Turn::showsAnewAfter, false)) showAnew(w);
+    return done;
 }
 
 bool isChanged(const Page &page) {
-    if (!page.save) return false;
-    const bool isNew = openObject(page.widget) < 0;  // then only words are worth a question
-    if (!isNew && page.widget->property(otherWork).toBool()) return true;
-    for (const QTextEdit *text : page.widget->findChildren<QTextEdit *>())
-        if (text->document()->isModified() && !text->isReadOnly() && !(isNew && text->document()->isEmpty()))
-            return true;
+    if (!page.save && !page.savesItself) return false;
+    const bool hasObject = openObject(page.widget) > 0;
+    if (hasObject && page.widget->property(otherWork).toBool()) return true;
+    if (hasObject || !page.read)
+        for (const QTextEdit *text : texts(page.widget))
+            if (text->document()->isModified() && !text->isReadOnly() && (hasObject || !text->document()->isEmpty()))
+                return true;
+    for (const QWidget *words : page.waiting)
+        if (hasObject && !contentOf(words).entered.isEmpty()) return true;
     return !changedFields(page).isEmpty();
-}
-
-QString titleOf(KavettaM &w, const Page &page) {
-    const QTreeWidgetItem *item = w.KVGui.tvKavetta->find(openObject(page.widget));
-    const QString title = page.title ? page.title->text() : item ? item->text(0) : QString();
-    return title.isEmpty() ? "Untitled" : title.toHtmlEscaped();
 }
 
 // As the tabs call it
@@ -125,41 +93,34 @@ QString nameOf(const QWidget *page) {
     return name.remove('&');
 }
 
-bool mayLeave(KavettaM &w, const Page &page) {
-    if (!isChanged(page)) return true;
-    QString title = titleOf(w, page);
-    const QVector<Page> all = pages(w);
-    const auto isSame = [&](const Page &other) {
-        return other.widget != page.widget && openObject(other.widget) == openObject(page.widget) && isChanged(other);
-    };
-    if (std::any_of(all.begin(), all.end(), isSame))  // which of them it is about
-        title += " (" + nameOf(page.widget).toHtmlEscaped() + ')';
-    const auto save = askToSave(w, GetMsgHTML(9103).replace("_Title_", title));
-    if (!save || !*save) return save.has_value();
-    {
-        const ObjectTree::ComesBack back(*w.KVGui.tvKavetta);  // saving goes to the page's own item
-        page.save(w);
-    }
-    return !isChanged(page);  // no title, no document
+QString titleOf(KavettaM &w, const Page &page) {
+    if (!page.table.isEmpty() && !page.title) return nameOf(page.widget).toHtmlEscaped();
+    const QTreeWidgetItem *item = w.KVGui.tvKavetta->find(openObject(page.widget));
+    const QString title = page.title ? page.title->text() : item ? item->text(0) : QString();
+    return title.isEmpty() ? "Untitled" : title.toHtmlEscaped();
 }
 
-void clear(KavettaM &w, const Page &page) {
-    for (QTextEdit *text : page.widget->findChildren<QTextEdit *>()) {
-        text->clear();
-        text->setCurrentCharFormat({});  // what is begun there is no heading because the last text began with one
+Version versionOf(KavettaM &w, const Page &page, int DBID) {
+    const Kind kind = page.type ? kindOf(page.type) : Kind{page.table, page.key, {}, {}};
+    if (kind.table.isEmpty() || DBID <= 0) return {};
+    Database db(w.DBName);
+    QStringList columns;  // all but a file, which may be a film
+    for (const Database::Column &column : db.columns(kind.table))
+        if (!column.is(kind.data)) columns << column.inSQL;
+    if (columns.isEmpty()) return {};
+    const QString sql = "select " + columns.join(", ") + " from " + kind.table;
+    QCryptographicHash all(QCryptographicHash::Sha1);
+    Version version;
+    for (const Row &row : kind.key.isEmpty() ? db.rows(sql) : db.rows(sql + " where " + kind.key + "=:id", {{"id", DBID}})) {
+        for (const QVariant &value : row) all.addData(value.toByteArray() + '\0');
+        version.all = all.result();
+        if (!kind.html.isEmpty())
+            version.text = QCryptographicHash::hash(row[kind.html].toByteArray(), QCryptographicHash::Sha1);
     }
-    for (QWidget *field : fields(page.widget)) {
-        if (auto *text = qobject_cast<QLineEdit *>(field)) text->clear();
-        if (auto *box = qobject_cast<QCheckBox *>(field)) box->setChecked(false);
-    }
-    for (QWidget *list : page.lists) {
-        if (auto *box = qobject_cast<QComboBox *>(list)) box->clear();
-        if (auto *rows = qobject_cast<QListWidget *>(list)) rows->clear();
-        if (auto *rows = qobject_cast<QTreeWidget *>(list)) rows->clear();
-    }
-    if (page.clear) page.clear(w);
-    setOpenObject(page.widget, 0);
+    return version;
 }
+
+Version noted(const Page &page) { return page.widget->property(notedVersion).value<Version>(); }
 
 // An empty text says "press New" only where there is nothing to write on.
 void showHint(const QWidget *page) {
@@ -170,6 +131,177 @@ void showHint(const QWidget *page) {
             text->setProperty(hint, openObject(page) > 0 ? write : begin);
 }
 
+void noteFields(QWidget *widget, int DBID) {
+    widget->setWhatsThis(QString::number(DBID));
+    setChanged(widget, false);
+    for (QTextEdit *text : texts(widget)) text->document()->setModified(false);
+    for (QWidget *field : fields(widget)) setStored(field);
+    showHint(widget);
+}
+
+// The page is as it is stored. Changes are counted from here on.
+void note(KavettaM &w, const Page &page, int DBID) {
+    if (DBID != openObject(page.widget))
+        for (QTextEdit *text : texts(page.widget)) text->document()->clearUndoRedoStacks();
+    noteFields(page.widget, DBID);
+    page.widget->setProperty(notedVersion, QVariant::fromValue(versionOf(w, page, DBID)));
+    page.widget->setProperty(changedTwice, {});
+    emit w.pageSettled(page.widget);
+}
+
+void place(KavettaM &w, const Page &page, int DBID, const Fill &fill) {
+    {
+        const Quiet quiet(page.widget);
+        emptyFields(page);
+        for (QWidget *words : page.waiting)
+            if (auto *field = qobject_cast<QLineEdit *>(words)) field->clear();
+        if (page.save) closeFields(page, DBID <= 0);
+        fill();
+    }
+    note(w, page, DBID);
+}
+
+// False when it can't be opened; the page is as before then, also when this throws.
+bool put(KavettaM &w, const Page &page, int DBID) {
+    const Fill fill = page.read(w, DBID);  // may ask for a password
+    if (!fill) return false;
+    try {
+        place(w, page, DBID, fill);
+    } catch (const Failure &) {  // the database has gone meanwhile
+        if (DBID > 0) place(w, page, 0, page.read(w, 0));
+        throw;
+    }
+    return true;
+}
+
+void close(KavettaM &w, const Page &page) {
+    if (page.read) {
+        put(w, page, 0);
+        return;
+    }
+    emptyFields(page);
+    if (page.clear) page.clear(w);
+    setOpenObject(page.widget, 0);
+}
+
+// Reads the object again. What the user has typed stays, and so does the place in a long text.
+bool takeIn(KavettaM &w, const Page &page, const Version &stored) {
+    const int DBID = openObject(page.widget);
+    const Version before = noted(page);
+    const bool otherChange = page.widget->property(otherWork).toBool();
+    QStringList twice = page.widget->property(changedTwice).toStringList();
+    const Fill fill = page.read(w, DBID);
+    if (!fill) return false;
+
+    struct Typed {
+        QWidget *field;
+        Content before;
+        std::function<void()> putBack;
+    };
+    QVector<Typed> typed;
+    for (QWidget *field : changedFields(page) + page.waiting)
+        typed << Typed{field, storedContent(field), keepContent(page, field)};
+    struct Text {
+        QTextEdit *editor;
+        QTextDocument *document;  // of changed words
+        QTextCursor cursor;
+        int scrolled;
+    };
+    QVector<Text> written;
+    for (QTextEdit *editor : texts(page.widget)) {
+        const bool isTyped = editor->document()->isModified() && !editor->isReadOnly();
+        written << Text{editor, isTyped ? editor->document() : nullptr, editor->textCursor(),
+                        editor->verticalScrollBar()->value()};
+        if (isTyped) editor->setDocument(new RichText(editor));
+    }
+
+    place(w, page, DBID, fill);
+
+    const Quiet quiet(page.widget);
+    for (const Typed &field : qAsConst(typed)) {
+        if (!(storedContent(field.field) == field.before)) twice << labelOf(field.field);
+        field.putBack();
+    }
+    for (const Text &text : qAsConst(written)) {
+        if (text.document) {
+            QTextDocument *read = text.editor->document();
+            text.editor->setDocument(text.document);
+            delete read;
+            text.editor->setTextCursor(text.cursor);
+            if (text.editor == page.editor && before.text != stored.text) twice << GetMsgText(9106);
+        } else {
+            QTextCursor cursor = text.editor->textCursor();
+            cursor.setPosition(qMin(text.cursor.position(), text.editor->document()->characterCount() - 1));
+            text.editor->setTextCursor(cursor);
+        }
+        text.editor->verticalScrollBar()->setValue(text.scrolled);
+    }
+    twice.removeDuplicates();
+    page.widget->setProperty(changedTwice, twice);
+    if (otherChange) setChanged(page.widget, true);
+    return true;
+}
+
+// Fields that the user hasn't touched take what others have stored. Where both have changed one, he decides.
+bool agreesWithStored(KavettaM &w, const Page &page) {
+    const Version stored = versionOf(w, page, openObject(page.widget));
+    if (!stored.all.isEmpty() && stored.all != noted(page).all && !takeIn(w, page, stored)) return false;
+    const QStringList twice = page.widget->property(changedTwice).toStringList();
+    return twice.isEmpty() || ask(w, GetMsgHTML(9105)
+                                         .replace("_Title_", titleOf(w, page))
+                                         .replace("_Fields_", twice.join(", ").toHtmlEscaped()));
+}
+
+bool store(KavettaM &w, const Page &page) {
+    if (page.savesItself) return page.savesItself(w), !isChanged(page);  // no title, no document
+    const int before = qMax(0, openObject(page.widget));
+    const auto hasRows = [](const QWidget *list) { return !contentOf(list).rows.isEmpty(); };
+    if (!before && std::none_of(page.open.begin(), page.open.end(), hasRows)) return message(w, 3002), false;
+    if (before && !agreesWithStored(w, page)) return false;
+    const int stored = page.save(w, before);
+    if (!stored) return false;
+    stored == before ? note(w, page, stored) : void(put(w, page, stored));  // another one: a copy of a sent mail
+    return showAnew(w), true;
+}
+
+// Whether the pages' words are out of the way: first all questions, then all saving, then all discarding.
+bool settle(KavettaM &w, const QVector<Page> &asked) {
+    QVector<Page> kept, dropped;
+    const QVector<Page> all = pages(w);
+    for (const Page &page : asked) {
+        if (!isChanged(page)) continue;
+        QString title = titleOf(w, page);
+        const auto isSame = [&](const Page &other) {
+            return other.widget != page.widget && openObject(other.widget) == openObject(page.widget) &&
+                   isChanged(other);
+        };
+        if (std::any_of(all.begin(), all.end(), isSame))  // which of them it is about
+            title += " (" + nameOf(page.widget).toHtmlEscaped() + ')';
+        const auto answer = askToSave(w, GetMsgHTML(9103).replace("_Title_", title));
+        if (!answer) return false;
+        (*answer ? kept : dropped) << page;
+    }
+    const ObjectTree::ComesBack back(*w.KVGui.tvKavetta);  // saving goes to the page's own item
+    for (const Page &page : qAsConst(kept))
+        if (!store(w, page)) return showPage(w, page.widget), false;
+    for (const Page &page : qAsConst(dropped)) {  // what was typed is gone now, and nobody stores it later
+        if (!page.read) continue;
+        try {
+            if (put(w, page, qMax(0, openObject(page.widget)))) continue;
+        } catch (const Failure &) {  // its object is gone, too
+        }
+        put(w, page, 0);
+    }
+    return true;
+}
+
+QVector<Page> pagesOf(KavettaM &w, const QSet<int> &objects) {
+    QVector<Page> showing;
+    for (const Page &page : pages(w))
+        if (objects.contains(openObject(page.widget))) showing << page;
+    return showing;
+}
+
 }  // namespace
 
 int openObject(const QWidget *page) {
@@ -177,15 +309,71 @@ int openObject(const QWidget *page) {
     return DBID > 0 ? DBID : -1;
 }
 
-void setOpenObject(QWidget *page, int DBID) {
-    page->setWhatsThis(QString::number(DBID));
-    setChanged(page, false);
-    for (QTextEdit *text : page->findChildren<QTextEdit *>()) text->document()->setModified(false);
-    for (QWidget *field : fields(page)) field->setProperty(storedContent, QVariant::fromValue(contentOf(field)));
-    showHint(page);
-    if (!page->property("needsObject").toBool()) return;  // set in its layout: what is written there has no place yet
-    for (QTextEdit *text : page->findChildren<QTextEdit *>()) text->setEnabled(openObject(page) > 0);
-    for (QWidget *field : fields(page)) field->setEnabled(openObject(page) > 0);
+bool turnTo(KavettaM &w, QWidget *widget, int DBID) {
+    return turning(w, [&] {
+        const Page page = pageOf(w, widget);
+        // A second "Open" leaves all as it is. What is to be opened is read after the question: it may be what was saved.
+        const bool isThere = DBID > 0 && openObject(widget) == DBID;
+        if (!isThere && (!settle(w, {page}) || !put(w, page, DBID))) return false;
+        if (DBID > 0) showPage(w, widget);
+        return true;
+    });
+}
+
+int turnToNew(KavettaM &w, QWidget *widget, const std::function<Object()> &make) {
+    int made = 0;
+    turning(w, [&] {
+        const Page page = pageOf(w, widget);
+        if (!settle(w, {page})) return false;
+        const Object object = make();
+        if (object.id <= 0 || !put(w, page, object.id)) return false;
+        made = object.id;
+        showPage(w, widget);
+        return true;
+    });
+    return made;
+}
+
+bool follow(KavettaM &w, QWidget *widget, int DBID) {
+    return turning(w, [&] {
+        const Page page = pageOf(w, widget);
+        return !isChanged(page) && ((DBID > 0 && openObject(widget) == DBID) || put(w, page, DBID));
+    });
+}
+
+bool save(KavettaM &w, QWidget *widget) {
+    return turning(w, [&] { return store(w, pageOf(w, widget)); });
+}
+
+bool saveFirst(KavettaM &w, const QSet<int> &objects) {
+    return turning(w, [&] { return settle(w, pagesOf(w, objects)); });
+}
+
+bool saveFirst(KavettaM &w) {
+    return turning(w, [&] { return settle(w, pages(w)); });
+}
+
+void showAnew(KavettaM &w) {
+    if (Turn::isOn) {
+        Turn::showsAnewAfter = true;
+        return;
+    }
+    const Turn turn;
+    for (const Page &page : pages(w)) {
+        const int DBID = openObject(page.widget);
+        if (!page.read || DBID < 0) continue;
+        try {
+            const Version stored = versionOf(w, page, DBID);
+            if (stored.all == noted(page).all) continue;
+            if (!stored.all.isEmpty() && takeIn(w, page, stored)) continue;
+            if (!isChanged(page)) put(w, page, 0);  // it is gone; where words are left, saving tells
+        } catch (const Database::Locked &) {        // the next time, then
+        }
+    }
+}
+
+void closePages(KavettaM &w, const QSet<int> &objects) {
+    for (const Page &page : pagesOf(w, objects)) close(w, page);
 }
 
 QWidget *shownPage(KavettaM &w) {
@@ -214,56 +402,7 @@ void writeOnPage(KavettaM &w, QWidget *widget) {
 
 bool isChanged(KavettaM &w, const QWidget *widget) { return isChanged(pageOf(w, widget)); }
 
-QStringList changedFields(KavettaM &w, const QWidget *widget) {
-    const Page page = pageOf(w, widget);
-    QStringList entered;
-    for (QWidget *field : changedFields(page)) {
-        const Content content = contentOf(field);
-        for (const QLabel *label : widget->findChildren<QLabel *>())
-            if (label->buddy() == field && !field->objectName().contains("Passw"))
-                entered << label->text().remove('&') + ": " +
-                               (page.lists.contains(field) ? content.rows.join(", ") : content.entered);
-    }
-    return entered;
-}
-
 void setChanged(QWidget *page, bool changed) { page->setProperty(otherWork, changed); }
-
-bool mayLeave(KavettaM &w, const QWidget *widget) { return mayLeave(w, pageOf(w, widget)); }
-
-bool mayLeaveAll(KavettaM &w) {
-    const QVector<Page> all = pages(w);
-    return std::all_of(all.begin(), all.end(), [&w](const Page &page) { return mayLeave(w, page); });
-}
-
-void saveChanged(KavettaM &w) {
-    for (const Page &page : pages(w))
-        if (isChanged(page) && (!page.closes || page.widget->isVisible())) page.save(w);
-}
-
-static QVector<Page> pagesOf(KavettaM &w, const QSet<int> &objects) {
-    QVector<Page> showing;
-    for (const Page &page : pages(w))
-        if (objects.contains(openObject(page.widget))) showing << page;
-    return showing;
-}
-
-bool letGo(KavettaM &w, const QSet<int> &objects, int refusal) {
-    QVector<Page> writing = pagesOf(w, objects);
-    writing.erase(std::remove_if(writing.begin(), writing.end(), [](const Page &page) { return !page.save; }),
-                  writing.end());
-    for (const Page &page : qAsConst(writing)) {  // first all questions, then all changes
-        if (mayLeave(w, page)) continue;
-        messageHtml(w, GetMsgHTML(refusal).replace("_Page_", nameOf(page.widget).toHtmlEscaped()));
-        return false;
-    }
-    for (const Page &page : qAsConst(writing)) clear(w, page);
-    return true;
-}
-
-void closePages(KavettaM &w, const QSet<int> &objects) {
-    for (const Page &page : pagesOf(w, objects)) clear(w, page);
-}
 
 QStringList unsavedPages(KavettaM &w, const QSet<int> &objects) {
     QStringList names;
@@ -272,10 +411,72 @@ QStringList unsavedPages(KavettaM &w, const QSet<int> &objects) {
     return names;
 }
 
+QString unsavedWords(KavettaM &w, const QWidget *widget) {
+    const Page page = pageOf(w, widget);
+    if (!isChanged(page)) return {};
+    QString html = "<body></body>";
+    const auto add = [&](const QString &more) { html.insert(html.lastIndexOf("</body>"), more); };
+    if (page.editor && page.editor->document()->isModified()) html = page.editor->toHtml();
+    for (QTextEdit *text : texts(widget))
+        if (text != page.editor && text->document()->isModified() && !text->isReadOnly())
+            add("<p>" + text->toPlainText().toHtmlEscaped().replace('\n', "<br>") + "</p>");
+    QVector<QWidget *> changed = changedFields(page);
+    for (QWidget *words : page.waiting)
+        if (!changed.contains(words) && !contentOf(words).entered.isEmpty()) changed << words;
+    // As they stand on the screen: those of one line, such as the amounts of an invoice, together
+    const auto at = [&](const QWidget *field) { return field->mapTo(widget, QPoint()); };
+    std::stable_sort(changed.begin(), changed.end(), [&](const QWidget *one, const QWidget *other) {
+        return std::pair(at(one).y(), at(one).x()) < std::pair(at(other).y(), at(other).x());
+    });
+    QString line;
+    for (int i = 0; i < changed.size(); ++i) {
+        const auto *field = qobject_cast<const QLineEdit *>(changed[i]);
+        if (field && field->echoMode() != QLineEdit::Normal) continue;
+        const QString label = labelOf(changed[i]), words = wordsOf(page, changed[i]);
+        line += (line.isEmpty() ? "" : "; ") + (label.isEmpty() ? words : label + ": " + words);
+        if (i + 1 < changed.size() && at(changed[i + 1]).y() == at(changed[i]).y()) continue;
+        add("<p>" + std::exchange(line, {}).toHtmlEscaped() + "</p>");
+    }
+    return html;
+}
+
+// For pages that still fill themselves
+
+void setOpenObject(QWidget *widget, int DBID) {
+    noteFields(widget, DBID);
+    if (!widget->property("needsObject").toBool()) return;  // set in its layout: what is written there has no place yet
+    for (QTextEdit *text : texts(widget)) text->setEnabled(openObject(widget) > 0);
+    for (QWidget *field : fields(widget)) field->setEnabled(openObject(widget) > 0);
+}
+
+bool mayLeave(KavettaM &w, const QWidget *widget) { return settle(w, {pageOf(w, widget)}); }
+
+bool letGo(KavettaM &w, const QSet<int> &objects, int refusal) {
+    const QVector<Page> showing = pagesOf(w, objects);
+    for (const Page &page : showing) {  // first all questions, then all changes
+        if (settle(w, {page})) continue;
+        messageHtml(w, GetMsgHTML(refusal).replace("_Page_", nameOf(page.widget).toHtmlEscaped()));
+        return false;
+    }
+    for (const Page &page : showing)
+        if (page.save || page.savesItself) close(w, page);
+    return true;
+}
+
 void rename(KavettaM &w, int DBID, const QString &name) {
     for (const Page &page : pages(w)) {
-        if (!page.title || openObject(page.widget) != DBID) continue;
+        if (page.read || !page.title || openObject(page.widget) != DBID) continue;
         page.title->setText(name);
-        page.title->setProperty(storedContent, QVariant::fromValue(contentOf(page.title)));
+        setStored(page.title);
     }
+    showAnew(w);
+}
+
+QStringList changedFields(KavettaM &w, const QWidget *widget) {
+    const Page page = pageOf(w, widget);
+    QStringList entered;
+    for (QWidget *field : changedFields(page))
+        if (!labelOf(field).isEmpty() && !field->objectName().contains("Passw"))
+            entered << labelOf(field) + ": " + wordsOf(page, field);
+    return entered;
 }

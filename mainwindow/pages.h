@@ -3,6 +3,9 @@
 #include <QSet>
 #include <QStringList>
 #include <QVector>
+#include <functional>
+
+#include "core/objects.h"
 
 class KavettaM;
 class QCheckBox;
@@ -11,32 +14,47 @@ class QTextEdit;
 class QWidget;
 struct Ui_Kavetta;
 
-// A page of the window that holds an object. Its subject describes it once, beside its own code:
+// Puts on the page what was read for it: sets its fields, asks nothing and reads nothing. The page is empty before.
+using Fill = std::function<void()>;
+
+// A page of the window holds one object, read from the database, or it takes no words. Its subject describes it once,
+// beside its own code:
 //
 //     static const HoldsObject contacts([](const Ui_Kavetta &gui) -> Page {
 //         return {.widget = gui.tabContacts,
 //                 .editor = gui.txtContactsEditor,
 //                 .title = gui.txtContactsNickName,
-//                 .save = Contact::Save};
+//                 .read = read,
+//                 .save = save,
+//                 .type = Entry::Contact};
 //     });
 //
-// Whatever the user changes in its texts, fields and boxes is then unsaved work, and everybody who takes the object
-// off the page (another object, deleting, quitting) asks first.
+// Whatever the user changes in its texts, fields and boxes is then unsaved work, and nobody takes the object off the
+// page without asking first.
 struct Page {
     QWidget *widget;
     QTextEdit *editor = nullptr;  // where the user writes
     QLineEdit *title = nullptr;
-    void (*save)(KavettaM &) = nullptr;  // none for a page that only shows; without an object it makes one
+    // Reads and decrypts all and touches no widget. Gives nothing when it can't be opened and the user knows why; throws
+    // when it is gone. With 0 it gives what an empty page shows beside empty fields, and never fails.
+    Fill (*read)(KavettaM &, int DBID) = nullptr;
+    // Writes what stands on the page in one transaction, or throws. Gives the number that it is stored under; 0 when it
+    // was refused, and the user knows why. It gets 0 only for a page with an `open` list, and makes the object then.
+    int (*save)(KavettaM &, int DBID) = nullptr;  // none for a page that only shows
+    void (*savesItself)(KavettaM &) = nullptr;  // of pages that still fill themselves
     // Takes an object of the tree into the page's own, where a link to it would lead nowhere
     void (*attach)(KavettaM &, int DBID) = nullptr;
-    void (*clear)(KavettaM &) = nullptr;  // what still tells of the object when all texts, fields and boxes are empty
-    QVector<QWidget *> besides = {};      // fields that are no part of the object
+    void (*clear)(KavettaM &) = nullptr;  // of pages that still fill themselves
+    QVector<QWidget *> besides = {};      // no part of the object: choosers, calculated amounts, sizes on the screen
     QVector<QWidget *> lists = {};        // combo boxes and lists whose rows belong to it, whichever is chosen
-    bool closes = false;                  // saving ends the work on it, so that Ctrl+S elsewhere doesn't save it
+    QVector<QWidget *> waiting = {};      // words that the Return key takes into a list; unsaved while there are any
+    QVector<QWidget *> open = {};         // usable without an object; then only the rows of a list are unsaved work
+    bool closes = false;                  // of pages that still fill themselves
     // While this is ticked, the editor's text and the object's files are stored encrypted, whoever stores them: pages
     // get their text from Encrypt::textOf().
     QCheckBox *encrypt = nullptr;
-    int type = 0;  // of the objects that can be
+    int type = 0;                  // of an object of the tree
+    QString table = {}, key = {};  // where all others are stored; settings, which are there once, have no key
 };
 
 class HoldsObject {
@@ -47,28 +65,39 @@ public:
 QVector<Page> pages(KavettaM &w);
 Page pageOf(KavettaM &w, const QWidget *widget);  // an empty one for a widget that is none
 
-// The object that a page shows; -1 for none. Kept as the page's whatsThis text.
-int openObject(const QWidget *page);
-// Tells that all of the page is as it is stored, so it comes last. Changes are counted from here on.
-void setOpenObject(QWidget *page, int DBID);
+constexpr int TheSettings = 1;         // what a page of settings holds
+int openObject(const QWidget *page);   // the object that it holds; -1 for none. Kept as the page's whatsThis text
+
+// These are the ways to change what a page holds. Each asks about unsaved words first. When the user stays, or when it
+// can't be read or made, nothing has changed.
+bool turnTo(KavettaM &w, QWidget *page, int DBID);  // and brings it to the front; 0 empties the page
+// A new one, which `make` stores with all that it begins with, and shows in the tree. An id of 0 gives up. Gives its
+// number, or 0.
+int turnToNew(KavettaM &w, QWidget *page, const std::function<Object()> &make);
+// For what plays by itself: asks nothing, stays in the back, and gives way to unsaved words.
+bool follow(KavettaM &w, QWidget *page, int DBID);
+
+bool save(KavettaM &w, QWidget *page);  // what its button "Save" does. False when it was refused
+// Before somebody reads or rewrites these objects: the user may save what is changed of them. False when he stays.
+bool saveFirst(KavettaM &w, const QSet<int> &objects);
+bool saveFirst(KavettaM &w);  // of all pages
+// After anything was stored elsewhere: pages take it in, and what the user has typed there stays.
+void showAnew(KavettaM &w);
+void closePages(KavettaM &w, const QSet<int> &objects);  // these are gone; asks nothing
 
 QWidget *shownPage(KavettaM &w);               // the one in front; nullptr when it holds no object
 void showPage(KavettaM &w, QWidget *page);     // brings it to the front
 void writeOnPage(KavettaM &w, QWidget *page);  // and the cursor into its editor
 
 bool isChanged(KavettaM &w, const QWidget *page);
-// What the user has entered there besides long texts and passwords, as "Location: Room 7"
-QStringList changedFields(KavettaM &w, const QWidget *page);
 void setChanged(QWidget *page, bool changed);  // by work that no text and no field shows, such as turning a picture
-// Lets the user save the page if it has unsaved work. False when it is to stay as it is.
-bool mayLeave(KavettaM &w, const QWidget *page);
-bool mayLeaveAll(KavettaM &w);
-void saveChanged(KavettaM &w);  // on all pages
-
-// Takes these objects off the pages that could write over them, before they are rewritten. When the user keeps one,
-// nothing has changed, and he has read the message of this number.
-bool letGo(KavettaM &w, const QSet<int> &objects, int refusal);
-// The same for objects that go for good, off all pages that show them. Nobody is asked to save them.
-void closePages(KavettaM &w, const QSet<int> &objects);
 QStringList unsavedPages(KavettaM &w, const QSet<int> &objects);  // the names of those with unsaved work on them
-void rename(KavettaM &w, int DBID, const QString &name);          // where pages show it
+// All that the user has changed on the page, but passwords, as a text; empty when nothing
+QString unsavedWords(KavettaM &w, const QWidget *page);
+
+// For pages that still fill themselves
+void setOpenObject(QWidget *page, int DBID);
+bool mayLeave(KavettaM &w, const QWidget *page);
+bool letGo(KavettaM &w, const QSet<int> &objects, int refusal);
+void rename(KavettaM &w, int DBID, const QString &name);
+QStringList changedFields(KavettaM &w, const QWidget *page);

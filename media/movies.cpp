@@ -35,7 +35,7 @@ static const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabMovieStreams,
             .editor = gui.txtMovieNotes,
             .title = gui.txtMovieStreamName,
-            .save = Movie::SaveMovie,
+            .savesItself = Movie::SaveMovie,
             .encrypt = gui.chkMovieEncrypt,
             .type = Entry::Movie};
 });

@@ -76,7 +76,7 @@ static void store(KavettaM &w) {
 }
 
 static const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
-    return {.widget = gui.stabPlaylist, .title = gui.txtPlaylistName, .save = store, .lists = {gui.lstPlaylist}};
+    return {.widget = gui.stabPlaylist, .title = gui.txtPlaylistName, .savesItself = store, .lists = {gui.lstPlaylist}};
 });
 
 void Playlist::SavePlaylist(KavettaM &w) {

@@ -36,7 +36,7 @@ static const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabOnlineRadioStreams,
             .editor = gui.txtOnlineRadioNotes,
             .title = gui.txtOnlineRadioStreamName,
-            .save = RadioStream::SaveRadioStream,
+            .savesItself = RadioStream::SaveRadioStream,
             .besides = {gui.chkOnlineRadioStreamRecAsOneTrack}};
 });
 

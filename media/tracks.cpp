@@ -37,7 +37,7 @@ static const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabAudioTracks,
             .editor = gui.txtTrackNotes,
             .title = gui.txtTrackName,
-            .save = Track::SaveTrack,
+            .savesItself = Track::SaveTrack,
             .clear = [](KavettaM &w) { enableFields(w.KVGui, false); },
             .encrypt = gui.chkTrackEncrypt,
             .type = Entry::Track};

@@ -32,7 +32,7 @@ namespace {
 const HoldsObject packager([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.tabPackager,
             .title = gui.txtPackagerName,
-            .save = PackageMngr::SavePackage,
+            .savesItself = PackageMngr::SavePackage,
             .clear = PackageMngr::CancelPackage,
             .lists = {gui.tvPackager},
             .closes = true};

@@ -41,7 +41,7 @@ const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabInvoices,
             .editor = gui.txtCreateInvoiceIntroText,
             .title = gui.txtCreateInvoiceID,
-            .save = keep,
+            .savesItself = keep,
             .besides = {gui.txtCreateInvoiceFor},
             .lists = {gui.cbxCreateInvoiceFor}};
 });

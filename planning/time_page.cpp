@@ -36,7 +36,7 @@ const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabTIMCreateEdit,
             .editor = gui.txtTIMEditor,
             .title = gui.txtTIMSubject,
-            .save = TIM::SaveTIM,
+            .savesItself = TIM::SaveTIM,
             .clear = [](KavettaM &w) { w.KVGui.lblTIMOrganizerData->clear(); },
             .besides = {gui.txtTIMInvite, gui.cbxTIMSender, gui.dteTIMCurrentDateTime},
             .lists = {gui.cbxTIMInvited},

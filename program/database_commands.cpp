@@ -39,9 +39,12 @@ void KavettaM::on_actionSaveTreeview_triggered(bool) {
 
 // Ctrl+S: whoever presses it while writing means the text, and goes on writing.
 void KavettaM::on_xbtnSaveTreeview_clicked(bool) {
+    if (!DBOpenWentFine) return;
     QWidget *page = KVGui.tabMainL->currentWidget(), *writing = focusWidget();
-    if (DBOpenWentFine) DFMngr::SaveDontForget(*this);
-    saveChanged(*this);
+    if (writing && KVGui.tabDontForget->isAncestorOf(writing))
+        DFMngr::SaveDontForget(*this);
+    else if (QWidget *shown = shownPage(*this); shown && isChanged(*this, shown) && !save(*this, shown))
+        return;  // the user was told why, and is where he can mend it
     on_actionSaveTreeview_triggered();
     KVGui.tabMainL->setCurrentWidget(page);
     if (writing) writing->setFocus();

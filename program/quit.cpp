@@ -51,7 +51,7 @@ static bool SaveAndQuit(KavettaM &w) {
     }
     if (!leavesMails(w) || !leavesOpenFiles(w)) return false;
     if (w.DBOpenWentFine) {
-        if (!mayLeaveAll(w)) return false;
+        if (!saveFirst(w)) return false;
         if (w.RecordInProgress) w.RecordInProgress->stop();
         if (!storeLastFiles(w)) return false;
         const PausedTimers pause(w);

@@ -39,7 +39,7 @@ private:
         needed.start();
         try {
             for (const Page &page : pages(w))
-                if (w.DBOpenWentFine && page.editor && page.save) store(page);
+                if (w.DBOpenWentFine && page.editor && (page.save || page.savesItself)) store(page);
         } catch (const Failure &) {  // saving by hand tells the reason
         }
         start(qMax(interval, 50 * int(needed.elapsed())));  // nobody waits for a very long text

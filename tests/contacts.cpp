@@ -41,8 +41,8 @@ private slots:
         }
         QCOMPARE(stored("mcID"), "");
         make(" Ann.van.Lee@X.org ");
-        QCOMPARE(stored("mcNickName || '|' || mcMailAddress || '|' || mcFirstName || '|' || mcNotes"),
-                 "ann van.lee|ann.van.lee@x.org||ann van.lee");
+        QCOMPARE(stored("mcNickName || '|' || mcMailAddress || '|' || mcFirstName || '|' || mcLastName"),
+                 "ann van.lee|ann.van.lee@x.org|ann|van.lee");
         QCOMPARE(gui().txtContactsLastName->text(), "van.lee");
         activate();
         QCOMPARE(w().focusWidget(), gui().txtContactsNickName);

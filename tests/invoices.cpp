@@ -203,7 +203,10 @@ private slots:
             QVERIFY(answers.said.value(0).contains("template"));
         }
         QVERIFY(isChanged(w(), gui().stabInvoices));
-        saveChanged(w());  // whoever quits now loses nothing
+        {
+            DialogAnswers answers({"save"});
+            QVERIFY(saveFirst(w()));  // whoever quits now loses nothing
+        }
         QVERIFY(!isChanged(w(), gui().stabInvoices));
         gui().tvKavetta->setCurrentItem(page);
         gui().actionUseAsInvoice->trigger();

@@ -11,7 +11,7 @@
 
 static const HoldsObject tagPage([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabTagMngr,
-            .save = TagMngr::Save,
+            .savesItself = TagMngr::Save,
             .clear = [](KavettaM &w) { w.KVGui.lblTagMngrObjectToTag->clear(); },
             .besides = {gui.txtTagMngrTag},
             .lists = {gui.cbxTagMngrTags}};

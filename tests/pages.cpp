@@ -1,0 +1,151 @@
+// Each page holds one object, and what is typed there is stored as it was meant, or not at all
+#include <QAbstractSpinBox>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDateTimeEdit>
+#include <QSpinBox>
+#include <QTextEdit>
+
+#include "mail/contacts.h"
+#include "mainwindow/page_fields.h"
+#include "tests/window.h"
+#include "tree/tree.h"
+
+class EachPage : public QObject, protected Program {
+    Q_OBJECT
+
+    struct Case {
+        const char *page;
+        std::function<int()> make;            // stores an object and gives its number
+        const char *create;                   // the button "New", none for settings
+        QStringList answers;                  // to its questions
+        QHash<QString, QString> typed = {};   // into fields that don't take any word
+        QStringList tells = {};               // boxes that saving shows
+    };
+
+    // A page appears here as soon as it is filled by its description.
+    QVector<Case> cases() {
+        return {{"tabContacts",
+                 [this] {
+                     Database stored(database);
+                     const Object ann = AddContact(stored, {.NickName = "Ann", .MailAddress = "ann@x.org"});
+                     showMade(w(), ann, "_folder.png");
+                     return ann.id;
+                 },
+                 "btnNewContact",
+                 {"bob@x.org"},
+                 {{"txtContactsMailAddress", "one@x.org two@x.org"}}}};
+    }
+
+    QVector<QWidget *> usable(const Page &page) {  // all fields that a person can change there
+        QVector<QWidget *> found;
+        QVector<QWidget *> all = fields(page.widget);
+        for (QTextEdit *text : texts(page.widget)) all << text;
+        for (QWidget *field : qAsConst(all)) {
+            const auto *line = qobject_cast<QLineEdit *>(field);
+            const auto *text = qobject_cast<QTextEdit *>(field);
+            const bool isReadOnly = (line && line->isReadOnly()) || (text && text->isReadOnly());
+            if (field->isEnabled() && !isReadOnly && !page.besides.contains(field) && !page.lists.contains(field) &&
+                !page.waiting.contains(field) && field != page.encrypt)
+                found << field;
+        }
+        return found;
+    }
+
+    // Each field gets something else than it has.
+    void change(const Page &page, const Case &test, int round) {
+        for (QWidget *field : usable(page)) {
+            const QString word = test.typed.value(field->objectName(), QString("one two")).split(' ').value(round);
+            if (auto *line = qobject_cast<QLineEdit *>(field)) line->setText(word);
+            if (auto *text = qobject_cast<QTextEdit *>(field)) text->setPlainText(word), text->document()->setModified();
+            if (auto *box = qobject_cast<QAbstractButton *>(field)) box->toggle();
+            if (auto *box = qobject_cast<QComboBox *>(field); box && box->count() > 1)
+                box->setCurrentIndex((box->currentIndex() + 1) % box->count());
+            if (auto *date = qobject_cast<QDateTimeEdit *>(field))
+                date->setDateTime(date->dateTime().addDays(1).addSecs(3600));
+            else if (auto *number = qobject_cast<QAbstractSpinBox *>(field))
+                number->stepUp();
+        }
+    }
+
+    QStringList shown(const Page &page) {
+        QStringList all;
+        for (QWidget *field : usable(page)) {
+            auto *text = qobject_cast<QTextEdit *>(field);
+            all << field->objectName() + ": " + (text ? text->toPlainText() : contentOf(field).entered);
+        }
+        all.sort();
+        return all;
+    }
+
+private slots:
+    void holdsOneObject_data() {
+        QTest::addColumn<int>("at");
+        start();
+        const QVector<Case> all = cases();
+        for (int i = 0; i < all.size(); ++i) QTest::newRow(all[i].page) << i;
+    }
+
+    void holdsOneObject() {
+        QFETCH(int, at);
+        start();
+        const Case test = cases()[at];
+        const Page page = pageOf(w(), w().findChild<QWidget *>(test.page));
+        QVERIFY(page.widget);
+        const int DBID = test.make();
+        QVERIFY(turnTo(w(), page.widget, DBID));
+        QVERIFY(!isChanged(w(), page.widget) && openObject(page.widget) == DBID);
+        const QStringList before = shown(page);
+
+        change(page, test, 0);
+        const QStringList typed = shown(page);
+        QVERIFY(typed != before && isChanged(w(), page.widget));
+        {
+            DialogAnswers answers(test.tells);
+            QVERIFY(save(w(), page.widget));
+        }
+        QVERIFY(!isChanged(w(), page.widget));
+        closePages(w(), {DBID});
+        QVERIFY(openObject(page.widget) < 0);
+        for (const QWidget *field : usable(page)) QVERIFY2(page.open.contains(const_cast<QWidget *>(field)), "words without a place");
+        QVERIFY(turnTo(w(), page.widget, DBID));
+        QCOMPARE(shown(page), typed);
+
+        change(page, test, 1);
+        const QStringList unsaved = shown(page);
+        QVERIFY(unsaved != typed);
+        auto *create = w().findChild<QAbstractButton *>(test.create);
+        if (create) {
+            DialogAnswers answers(test.answers + QStringList("cancel"));
+            create->click();
+        } else {
+            DialogAnswers answers({"cancel"});
+            QVERIFY(!turnTo(w(), page.widget, 0));
+        }
+        QCOMPARE(shown(page), unsaved);
+        QCOMPARE(openObject(page.widget), DBID);
+        {  // while the database takes nothing, nothing is lost
+            Database other(database);
+            const QStringList answers = create ? test.answers + QStringList{"save", "ok"} : QStringList();
+            other.transaction([&] {
+                if (!create) return;
+                DialogAnswers refused(answers);
+                create->click();
+            });
+        }
+        QCOMPARE(shown(page), unsaved);
+        QCOMPARE(openObject(page.widget), DBID);
+        {
+            DialogAnswers answers({"discard"});
+            QVERIFY(saveFirst(w(), {DBID}));
+        }
+        QCOMPARE(shown(page), typed);
+        gui().xbtnSaveTreeview->click();
+        closePages(w(), {DBID});
+        QVERIFY(turnTo(w(), page.widget, DBID));
+        QCOMPARE(shown(page), typed);
+    }
+};
+
+JOURNEY(EachPage)
+#include "pages.moc"
