@@ -141,7 +141,7 @@ private:
     // Every rule is tried on every tag, and all sheets are read again for each.
     void addRules(QStringView sheet) {
         rules += rulesIn(sheet);
-        if (hasStyle && ++sheets <= 50 && rules * tags.size() < 5'000'000)
+        if (hasStyle && ++sheets <= 50 && rules * tags.size() < 3'000'000)
             out += "<style>" + withoutFloats(sheet.toString()) + "</style>";
     }
 

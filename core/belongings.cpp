@@ -14,8 +14,10 @@ QVector<Text> texts(Database &db, const Kind &kind, const QString &which) {
     QVector<Text> found;
     for (const QString &column : kind.alsoHtml + QStringList(kind.html)) {
         if (column.isEmpty()) continue;
+        // Strangers can write "cid:" in other letters, and by their numbers.
         const QString sql =
-            "select %1 as id, %2 as type, %3 as name, %4 as html from %5 where %6 and instr(%4, 'cid:')";
+            "select %1 as id, %2 as type, %3 as name, %4 as html from %5 where %6 and "
+            "(instr(lower(%4), 'cid:') or instr(%4, '&#'))";
         for (const Row &row :
              db.rows(sql.arg(kind.key, kind.type, kind.names.value(0, "invInvoiceID"), column, kind.table, which)))
             found << Text{{row["id"].toInt(), 0, row["type"].toInt(), row["name"].toString()},
@@ -40,7 +42,7 @@ QVector<Text> textsOf(Database &db, const QVector<Object> &objects) {
 QSet<int> namedBy(Database &db, const QVector<Object> &objects) {
     QSet<int> named;
     for (const Text &text : textsOf(db, objects))
-        for (const QString &id : ScanForCIDs(text.html)) named << id.toInt();
+        for (const int id : namedIn(text.html)) named << id;
     return named;
 }
 
@@ -139,7 +141,7 @@ OwnText withOwnPictures(Database &db, int owner, const QString &html) {
                 text.pictures += copyObject(db, id, file["binType"].toInt(), file["binDisplayName"].toString(), owner);
             newIDs[id] = copied.isNull() ? text.pictures.last().id : copied.toInt();
         }
-        text.html = rewriteReferences(html, newIDs);
+        text.html = renumbered(html, newIDs, Others::Stay);
         return text;
     });
 }

@@ -80,12 +80,9 @@ bool beginsWith(const QString &address, std::initializer_list<const char *> sche
     });
 }
 
-// As browsers read it, whatever lines it was broken into
-QString addressFrom(QString value) {
-    for (const char letter : {'\n', '\r', '\t'})
-        if (value.contains(letter)) value.remove(letter);
-    value = value.trimmed();
-    return beginsWith(value, {"cid:"}) ? "cid:" + value.mid(4) : value;
+QString addressFrom(const QString &value) {
+    const QString address = value.trimmed();
+    return beginsWith(address, {"cid:"}) ? "cid:" + address.mid(4) : address;
 }
 
 bool isEnclosed(const QString &address) {
@@ -237,7 +234,7 @@ private:
 }  // namespace
 
 int Reference::id() const {
-    return text.startsWith("cid:") ? qMax(0, QUrl(text).path().toInt()) : 0;  // as a click on it is understood
+    return namesObject() ? qMax(0, QUrl(text).path().toInt()) : 0;  // as a click on it is understood
 }
 
 QVector<Reference> referencesIn(const QString &html) {

@@ -19,6 +19,7 @@ enum class Pictures {
 struct Reference {
     QString text;
     bool isLink;
+    bool namesObject() const { return text.startsWith("cid:"); }
     int id() const;  // of the object that "cid:1234" names; 0 for all others
 };
 QVector<Reference> referencesIn(const QString &html);  // in the order of the text

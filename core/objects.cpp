@@ -88,7 +88,7 @@ QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, in
             if (column.isEmpty() || newIDs.isEmpty()) continue;
             const QString sql = QString("select %1 from %2 where %3 = :copy").arg(column, kind.table, kind.key);
             const QString html = db.value(sql, {{"copy", copy}}).toString(),
-                          rewritten = rewriteReferences(html, newIDs);
+                          rewritten = renumbered(html, newIDs, Others::Stay);
             if (rewritten != html) db.update(kind.table, {kind.key, copy}, {{column, rewritten}});
         }
         if (type == Entry::Invoice) copies += writePageOfCopy(db, copy);

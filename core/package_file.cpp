@@ -7,7 +7,6 @@
 #include "core/names.h"
 #include "core/objects.h"
 #include "core/references.h"
-#include "core/richtext.h"
 #include "core/schema.h"
 #include "core/secrets.h"
 
@@ -75,16 +74,12 @@ void copyRows(Database &db, const Kind &kind, bool renumber) {
 void rewriteTexts(Database &db, const Kind &kind, qint64 lastBefore, const QHash<int, int> &newIDs) {
     for (const QString &column : kind.alsoHtml + QStringList(kind.html)) {
         if (column.isEmpty()) continue;
-        const QString found = "select rowid as row from main.%1 where rowid > :last and instr(%2, 'cid:') > 0",
+        const QString found = "select rowid as row from main.%1 where rowid > :last and length(%2) > 0",
                       read = "select %2 from main.%1 where rowid = :row",
                       write = "update main.%1 set %2 = :html where rowid = :row";
-        const QSet<int> arrived(newIDs.keyBegin(), newIDs.keyEnd());
         for (const Row &row : db.rows(found.arg(kind.table, column), {{"last", lastBefore}})) {
             const QVariant html = db.value(read.arg(kind.table, column), {{"row", row["row"]}});
-            const QByteArray stored = html.toByteArray();
-            const QString whole = QString::fromUtf8(stored),
-                          given = Encrypt::isEncrypted(stored) ? whole : tamed(whole);
-            const QString text = rewriteReferences(keepReferences(given, arrived), newIDs);
+            const QString text = renumbered(QString::fromUtf8(html.toByteArray()), newIDs, Others::Go);
             const bool isText = html.type() == QVariant::String;
             db.run(write.arg(kind.table, column),
                    {{"html", isText ? QVariant(text) : text.toUtf8()}, {"row", row["row"]}});

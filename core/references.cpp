@@ -1,80 +1,74 @@
 #include "core/references.h"
 
 #include <QRegularExpression>
+#include <QSet>
 
 #include "core/secrets.h"
 
-QStringList ScanForCIDs(const QString &HTMLBody) {
-    static const QRegularExpression reference("cid:([0-9]+)\"");
-    QStringList CIDList;
-    for (auto found = reference.globalMatch(HTMLBody); found.hasNext();) {
-        const QString id = found.next().captured(1);
-        if (!CIDList.contains(id)) CIDList << id;
-    }
-    return CIDList;
-}
+static bool isEncrypted(const QString &stored) { return stored.startsWith(QLatin1String(Encrypt::mark)); }
 
-QVector<int> shownIn(const QString &HTMLBody) {
-    static const QRegularExpression picture("(?<!href=)\"cid:([0-9]+)\"", QRegularExpression::CaseInsensitiveOption);
-    QVector<int> shown;
-    for (auto found = picture.globalMatch(HTMLBody); found.hasNext();) {
-        const int id = found.next().capturedRef(1).toInt();
-        if (!shown.contains(id)) shown << id;
-    }
-    return shown;
-}
-
-QString rewriteReferences(const QString &HTMLBody, const QHash<int, int> &newIDs) {
-    static const QRegularExpression reference("(?<=[\"'(=])cid:([1-9][0-9]*)");  // no word of the text
-    QString rewritten;
+// Gives what is told of the object in a remark: its number, or nothing.
+static QString withRemarks(const QString &encrypted, const std::function<int(int id)> &change) {
+    static const QRegularExpression remark("(?<=\nComment: \")(?:cid:([0-9]+))?(?=\")");
+    const int end = encrypted.indexOf("\n\n");  // the message begins there
+    const QString head = encrypted.left(end);
+    QString changed;
     int copied = 0;
-    for (auto found = reference.globalMatch(HTMLBody); found.hasNext();) {
-        const QRegularExpressionMatch match = found.next();
-        const auto id = newIDs.constFind(match.capturedRef(1).toInt());
-        if (id == newIDs.constEnd()) continue;
-        rewritten += HTMLBody.midRef(copied, match.capturedStart(1) - copied);
-        rewritten += QString::number(*id);
-        copied = match.capturedEnd(1);
-    }
-    return rewritten + HTMLBody.midRef(copied);
-}
-
-// Of one tag, or of all that a closed text names
-static QString withoutOthers(const QString &tag, const QSet<int> &own) {
-    static const QRegularExpression reference("cid:([^\"]*)\"", QRegularExpression::CaseInsensitiveOption);
-    QString kept;
-    int copied = 0;
-    for (auto found = reference.globalMatch(tag); found.hasNext();) {
-        const QRegularExpressionMatch match = found.next();
-        const int id = match.capturedRef(1).toInt();
-        if (own.contains(id) && match.capturedRef() == "cid:" + QString::number(id) + '"') continue;
-        kept += tag.midRef(copied, match.capturedStart() - copied);
-        copied = match.capturedEnd() - 1;
-    }
-    return kept + tag.midRef(copied);
-}
-
-QString keepReferences(const QString &HTMLBody, const QSet<int> &own) {
-    if (HTMLBody.startsWith(Encrypt::mark)) return withoutOthers(HTMLBody, own);  // they stand in front of the message
-    // With its values, which may hold ">". Words can hold "cid:" too, and stay as they are.
-    static const QRegularExpression tag("<(?:[^\"<>]++|\"[^\"]*+(?:\"|$))*+(?:>|$)"), nothing("<img src=\"\"[^>]*>");
-    static const QRegularExpression deadLink("^<a [^>]*href=\"\""),
-        lookOfLinks(" ?\\b(?:text-decoration: ?underline|color: ?#[0-9a-f]+);");
-    QString kept;
-    int copied = 0;
-    bool isDead = false;  // the link whose words these are
-    for (auto tags = tag.globalMatch(HTMLBody); tags.hasNext();) {
-        const QRegularExpressionMatch match = tags.next();
-        if (!isDead && !match.capturedRef().contains("cid:", Qt::CaseInsensitive)) continue;
-        kept += HTMLBody.midRef(copied, match.capturedStart() - copied);
+    for (auto remarks = remark.globalMatch(head); remarks.hasNext();) {
+        const QRegularExpressionMatch match = remarks.next();
+        const int id = change(match.capturedRef(1).toInt());
+        changed += head.midRef(copied, match.capturedStart() - copied);
+        if (id > 0) changed += "cid:" + QString::number(id);
         copied = match.capturedEnd();
-        QString changed = withoutOthers(match.captured(), own);
-        if (isDead && changed.startsWith("<span")) changed.remove(lookOfLinks);
-        const bool ends = isDead && changed.startsWith("</a"), begins = changed.contains(deadLink);
-        if (!ends && !begins) kept += changed;
-        isDead = begins || (isDead && !ends);
     }
-    return (kept + HTMLBody.midRef(copied)).remove(nothing);
+    return changed + encrypted.midRef(copied);
+}
+
+QVector<int> remarkedIn(const QString &encrypted) {
+    QVector<int> ids;
+    withRemarks(encrypted, [&](int id) {
+        ids << id;
+        return id;
+    });
+    return ids;
+}
+
+static QVector<int> idsIn(const QString &stored, bool withLinks) {
+    QVector<int> ids;
+    QSet<int> known = {0};
+    const auto add = [&](int id) {
+        if (!known.contains(id)) ids << id;
+        known << id;
+    };
+    if (isEncrypted(stored))
+        for (const int id : remarkedIn(stored)) add(id);
+    else
+        for (const Reference &reference : referencesIn(stored))
+            if (withLinks || !reference.isLink) add(reference.id());
+    return ids;
+}
+
+QVector<int> shownIn(const QString &stored) { return idsIn(stored, false); }
+QVector<int> namedIn(const QString &stored) { return idsIn(stored, true); }
+
+QString renumbered(const QString &stored, const QHash<int, int> &newIDs, Others others) {
+    const auto newID = [&](int id) { return id > 0 ? newIDs.value(id, others == Others::Stay ? id : 0) : 0; };
+    if (isEncrypted(stored)) return withRemarks(stored, newID);
+    if (others == Others::Stay) {
+        const QVector<int> named = namedIn(stored);
+        if (std::none_of(named.begin(), named.end(), [&](int id) { return newID(id) != id; })) return stored;
+    }
+    return writtenAnew(stored, Pictures::Any, [&](const Reference &reference) {
+        if (!reference.namesObject() || (others == Others::Stay && !newIDs.contains(reference.id())))
+            return reference.text;
+        const int id = newID(reference.id());
+        return id > 0 ? "cid:" + QString::number(id) : QString();
+    });
+}
+
+QString withoutObjects(const QString &html, Pictures pictures) {
+    return writtenAnew(html, pictures,
+                       [](const Reference &reference) { return reference.namesObject() ? QString() : reference.text; });
 }
 
 QString playlistText(const QVector<PlaylistEntry> &entries) {

@@ -1,23 +1,28 @@
 #pragma once
 
 #include <QHash>
-#include <QSet>
-#include <QStringList>
+#include <QString>
 #include <QVector>
 
-// Rich text names other objects, mostly its images, as "cid:1234".
+#include "core/html.h"
 
-QStringList ScanForCIDs(const QString &HTMLBody);  // the identifiers as written, each once, in order
-// The pictures among them: not where links lead. An encrypted text tells its numbers, too, but not which are links.
-QVector<int> shownIn(const QString &HTMLBody);
+// Rich text names other objects, mostly its images, as "cid:1234". All this is about texts as they are stored. An
+// encrypted one tells in front of it what it names, but not which of that are links.
 
-// For texts of strangers, which may show what came with them and nothing else: the HTML, as a QTextDocument writes it,
-// without references to other objects than these. The words of a link that would lead nowhere are ordinary ones.
-QString keepReferences(const QString &HTMLBody, const QSet<int> &own);
+QVector<int> shownIn(const QString &stored);  // pictures, each once, in order
+QVector<int> namedIn(const QString &stored);  // where links lead, too
 
-// Gives every reference its new number in one pass, so that 1234 is never taken for 12345, nor a new number for an old
-// one. References to objects that the map lacks stay.
-QString rewriteReferences(const QString &HTMLBody, const QHash<int, int> &newIDs);
+// The same text, in which the objects have new numbers. Those that have none stay in a text of the user's own. In that
+// of a stranger they would mean other objects here, whose pictures an answer would send out: there they go, and the
+// words of such a link are plain ones.
+enum class Others { Stay, Go };
+QString renumbered(const QString &stored, const QHash<int, int> &newIDs, Others others);
+
+// For each object that the text named when it was encrypted, its number now; 0 for those that didn't come along
+QVector<int> remarkedIn(const QString &encrypted);
+
+// For texts from other programs, which can't name objects here
+QString withoutObjects(const QString &html, Pictures pictures);
 
 // A playlist is stored as "name,kind,identifier;" for each entry.
 struct PlaylistEntry {

@@ -25,9 +25,56 @@ RichText::~RichText() {
     if (limits) limits->isOver = true;
 }
 
-void RichText::setHtml(const QString &html, Pictures pictures) {
-    QTextDocument::setHtml(tamed(html, pictures));
-    bringBackFormats(*this);
+// Some programs give each item its own sign. Qt shows it, but stores only that of the list.
+static void leaveSignToList(const QTextBlock &block) {
+    QTextBlockFormat item = block.blockFormat();
+    const auto sign = QTextListFormat::Style(item.intProperty(QTextFormat::ListStyle));
+    if (sign == QTextListFormat::ListStyleUndefined) return;
+    if (QTextList *list = block.textList(); list && list->itemNumber(block) == 0) {
+        QTextListFormat format = list->format();
+        format.setStyle(sign);
+        list->setFormat(format);
+    }
+    item.clearProperty(QTextFormat::ListStyle);
+    QTextCursor(block).setBlockFormat(item);
+}
+
+// The headings that came as paragraphs
+static void bringBackFormats(QTextDocument &page, int from, int to) {
+    QTextCursor all(&page);
+    all.beginEditBlock();  // the page is laid out once
+    for (QTextBlock block = page.findBlock(from); block.isValid() && block.position() <= to; block = block.next()) {
+        leaveSignToList(block);
+        const int level = block.userState() - headingState;
+        if (level < 1 || level > 6) continue;
+        block.setUserState(-1);
+        QTextBlockFormat heading;
+        heading.setHeadingLevel(level);
+        QTextCursor(block).mergeBlockFormat(heading);
+    }
+    all.endEditBlock();
+}
+
+void RichText::read(QTextDocument &page, QTextCursor *place, const QString &html, Pictures pictures) {
+    const QString readable = bearable(writtenAnew(html, pictures));
+    if (!place) {
+        page.setHtml(readable);
+        return bringBackFormats(page, 0, page.characterCount());
+    }
+    place->beginEditBlock();
+    place->removeSelectedText();
+    const int from = place->position();
+    const bool isInLine = place->block().length() > 1;
+    place->insertHtml(readable);
+    if (isInLine) page.findBlock(from).setUserState(-1);
+    bringBackFormats(page, from, place->position());
+    place->endEditBlock();
+}
+
+void RichText::setHtml(const QString &html, Pictures pictures) { read(*this, nullptr, html, pictures); }
+
+void RichText::insertHtml(QTextCursor place, const QString &html) {
+    read(*place.document(), &place, html, Pictures::Any);
 }
 
 void RichText::clear() {
@@ -38,9 +85,9 @@ void RichText::clear() {
     QTextDocument::clear();
 }
 
-void RichText::addPicture(const QUrl &name, const QImage &room, const std::function<QByteArray()> &read) {
-    given[name] = {room, read};
-    addResource(ImageResource, name, {});  // in place of one that was missing
+void RichText::addPicture(const Picture &picture) {
+    given[picture.name] = picture;
+    addResource(ImageResource, picture.name, {});  // in place of one that was missing
 }
 
 static QByteArray dataIn(const QUrl &name) {
@@ -54,7 +101,7 @@ QVariant RichText::loadResource(int type, const QUrl &name) {
     if (type != ImageResource) return QString();
     if (name.scheme() == "data") {
         const QByteArray data = dataIn(name);
-        addPicture(name, roomFor(data, widestInText), [data] { return data; });
+        addPicture({name, roomFor(data, widestInText), [data] { return data; }});
     }
     const Picture picture = given.take(name);
     QImage shown = picture.room;
@@ -63,7 +110,7 @@ QVariant RichText::loadResource(int type, const QUrl &name) {
         constexpr int large = 1'000'000;
         if (shown.isNull() || shown.width() * shown.height() > large) return {};
         shown = decodePicture(picture.read(), widestInText);
-    } else if (shown.isNull() || !decode(name, picture)) {
+    } else if (shown.isNull() || !decode(picture)) {
         shown = missingPicture();  // without any, Qt would open the file of that name
     }
     addResource(type, name, shown);
@@ -89,21 +136,21 @@ static QImage readBeside(const std::function<QByteArray()> &read) {
 
 void RichText::liftLimits() { limits.reset(new Limits{QDeadlineTimer::Forever, std::numeric_limits<qint64>::max()}); }
 
-bool RichText::decode(const QUrl &name, const Picture &picture) {
+bool RichText::decode(const Picture &picture) {
     if (!limits && isMail) limits.reset(new Limits{QDeadlineTimer(30'000), 200'000'000});
     if (!limits) liftLimits();
     limits->pixels -= qint64(picture.room.width()) * picture.room.height();
     if (limits->pixels < 0) return false;
     static QThreadPool threads;  // of their own: a search doesn't wait for them
     auto *ready = new QFutureWatcher<QImage>(this);
-    connect(ready, &QFutureWatcherBase::finished, this, [=, this] {
+    connect(ready, &QFutureWatcherBase::finished, this, [=, this, name = picture.name] {
         show(name);
         ready->deleteLater();
     });
-    decoding[name] = QtConcurrent::run(&threads, [read = picture.read, limits = limits] {
+    decoding[picture.name] = QtConcurrent::run(&threads, [read = picture.read, limits = limits] {
         return limits->isOver || limits->time.hasExpired() ? QImage() : readBeside(read);
     });
-    ready->setFuture(decoding[name]);
+    ready->setFuture(decoding[picture.name]);
     return true;
 }
 
@@ -135,40 +182,8 @@ void RichText::waitForPictures() {
 std::unique_ptr<QTextDocument> RichText::copy(const QString &html) {
     waitForPictures();
     std::unique_ptr<QTextDocument> text(clone(this));
-    text->setHtml(tamed(html));
-    bringBackFormats(*text);
+    read(*text, nullptr, html, Pictures::Any);
     return text;
-}
-
-QString tamed(const QString &html, Pictures pictures) { return bearable(writtenAnew(html, pictures)); }
-
-// Some programs give each item its own sign. Qt shows it, but stores only that of the list.
-static void leaveSignToList(const QTextBlock &block) {
-    QTextBlockFormat item = block.blockFormat();
-    const auto sign = QTextListFormat::Style(item.intProperty(QTextFormat::ListStyle));
-    if (sign == QTextListFormat::ListStyleUndefined) return;
-    if (QTextList *list = block.textList(); list && list->itemNumber(block) == 0) {
-        QTextListFormat format = list->format();
-        format.setStyle(sign);
-        list->setFormat(format);
-    }
-    item.clearProperty(QTextFormat::ListStyle);
-    QTextCursor(block).setBlockFormat(item);
-}
-
-void bringBackFormats(QTextDocument &page, int from, int to) {
-    QTextCursor all(&page);
-    all.beginEditBlock();  // the page is laid out once
-    for (QTextBlock block = page.findBlock(from); block.isValid() && block.position() <= to; block = block.next()) {
-        leaveSignToList(block);
-        const int level = block.userState() - headingState;
-        if (level < 1 || level > 6) continue;
-        block.setUserState(-1);
-        QTextBlockFormat heading;
-        heading.setHeadingLevel(level);
-        QTextCursor(block).mergeBlockFormat(heading);
-    }
-    all.endEditBlock();
 }
 
 QString tamedText(const QString &text) {

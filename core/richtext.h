@@ -3,16 +3,17 @@
 #include <QFuture>
 #include <QHash>
 #include <QImage>
+#include <QTextCursor>
 #include <QTextDocument>
 #include <QUrl>
 #include <functional>
-#include <limits>
 #include <memory>
 
 #include "core/html.h"
 
-// Every text whose HTML may come from anybody is one of these. It opens no file that the HTML names: it shows the
-// pictures that it was given and those that the HTML holds itself.
+// Every text whose HTML may come from anybody is one of these, and no other HTML is given to Qt than what was written
+// anew here, without what keeps it busy for minutes. It opens no file that the HTML names: it shows the pictures that
+// it was given and those that the HTML holds itself.
 //
 // They are decoded beside the window. The words show at once, with room for each picture, which comes when it is ready.
 class RichText : public QTextDocument {
@@ -22,11 +23,16 @@ public:
     explicit RichText(QObject *parent = nullptr) : QTextDocument(parent) {}
     explicit RichText(const QString &html, Pictures pictures = Pictures::Any) { setHtml(html, pictures); }
     ~RichText();
-    void setHtml(const QString &html, Pictures pictures = Pictures::Any);  // tamed, with its headings
-    void clear();                                                          // with the pictures
+    void setHtml(const QString &html, Pictures pictures = Pictures::Any);
+    static void insertHtml(QTextCursor place, const QString &html);  // in place of what is selected there
+    void clear();                                                    // with the pictures
 
-    // With the room that it needs. The function gives its data, in another thread.
-    void addPicture(const QUrl &name, const QImage &room, const std::function<QByteArray()> &read);
+    struct Picture {
+        QUrl name;
+        QImage room;                       // as large as the picture
+        std::function<QByteArray()> read;  // gives its data, in another thread
+    };
+    void addPicture(const Picture &picture);
     void waitForPictures();  // for whoever needs more than room for them
 
     // For paper and other programs: other HTML with the pictures of this text, all of them.
@@ -41,22 +47,13 @@ protected:
 private:
     struct Limits;
     std::shared_ptr<Limits> limits;  // of the text that is shown now
-    struct Picture {
-        QImage room;
-        std::function<QByteArray()> read;
-    };
-    QHash<QUrl, Picture> given;  // until somebody looks at them
+    QHash<QUrl, Picture> given;      // until somebody looks at them
     QHash<QUrl, QFuture<QImage>> decoding;
 
-    bool decode(const QUrl &name, const Picture &picture);  // false for one too many
+    static void read(QTextDocument &page, QTextCursor *place, const QString &html, Pictures pictures);
+    bool decode(const Picture &picture);  // false for one too many
     void show(const QUrl &name);
 };
-
-// HTML from anywhere, as Qt's rich text can take it. A page that the editor wrote comes out as it was, once
-// bringBackFormats() has made headings of the paragraphs that stand for them. It also gives lists the signs that other
-// programs give to each item, so that they stay when the page is stored.
-QString tamed(const QString &html, Pictures pictures = Pictures::Any);
-void bringBackFormats(QTextDocument &page, int from = 0, int to = std::numeric_limits<int>::max());
 
 // Plain text with breaks in lines that are thousands of letters long: Qt would need minutes for one of some megabytes.
 QString tamedText(const QString &text);

@@ -98,7 +98,7 @@ bool pasteText(KavettaM &w, QTextEdit *editor, const QMimeData *copied) {
         const QString whole = copied->html().remove("<br class=\"Apple-interchange-newline\">");
         // A stranger's page can name any picture of the user's, and a mail would take it along.
         const QString html =
-            CopiedText::isFromHere(*copied) ? whole : keepReferences(tamed(withLists(whole), Pictures::Enclosed), {});
+            CopiedText::isFromHere(*copied) ? whole : withoutObjects(withLists(whole), Pictures::Enclosed);
         const QTextDocumentFragment text = harmless(html);
         if (text.isEmpty()) return false;
         QTextCursor caret = editor->textCursor();

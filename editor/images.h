@@ -1,17 +1,18 @@
 #pragma once
 
 #include <QImage>
-#include <QStringList>
+#include <QVector>
+
+#include "core/richtext.h"
 
 class KavettaM;
-class QTextDocument;
 
 // Stored pictures, and the page of the window that shows one of them at a time. It can be turned and resized there,
 // which ResizeApply stores. How large the page shows it is another matter.
 namespace Image {
 
-// Gives the document the stored pictures of these identifiers, for HTML that names them by reference.
-void InsertAsResource(KavettaM &w, const QStringList &CIDList, QTextDocument *document);
+// The stored pictures of these identifiers, for a text that names them. Asks for their password.
+QVector<RichText::Picture> readPictures(KavettaM &w, const QVector<int> &ids);
 QByteArray GetImageDataOnly(KavettaM &w, int DBID);  // decrypted; empty when there is none
 
 void connectPage(KavettaM &w);

@@ -28,7 +28,8 @@
 // A stored picture, or the room for it: a hundred photos take their time, and come in while the user goes on.
 static void insertPicture(KavettaM &w, QTextEdit *editor, const QImage &room, int DBID) {
     static_cast<RichText *>(editor->document())->liftLimits();
-    Image::InsertAsResource(w, {QString::number(DBID)}, editor->document());
+    for (const RichText::Picture &picture : Image::readPictures(w, {DBID}))
+        static_cast<RichText *>(editor->document())->addPicture(picture);
     QTextCursor cursor = editor->textCursor();
     // As wide as the page, it gets a paragraph of its own, and whoever writes on does so below it.
     const bool alone = editor->cursorRect().left() + naturalSize(room).width() > editor->viewport()->width();

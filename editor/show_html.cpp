@@ -6,7 +6,6 @@
 #include <QTextTable>
 
 #include "core/references.h"
-#include "core/richtext.h"
 #include "editor/fitted_pictures.h"
 #include "editor/images.h"
 #include "mainwindow/pages.h"
@@ -20,16 +19,22 @@ void prepareEditor(QTextEdit *editor) {
     editor->setDocument(document);
 }
 
-// The pictures come first: they are looked up while the text is set.
-void showHtml(KavettaM &w, QTextEdit *page, const QString &html) {
-    static_cast<RichText *>(page->document())->clear();
-    page->setCurrentCharFormat({});  // an empty page doesn't go on in the letters of the one before
-    Image::InsertAsResource(w, ScanForCIDs(html), page->document());
-    page->setHtml(tamed(html));
-    bringBackFormats(*page->document());
-    page->document()->clearUndoRedoStacks();  // nothing of the user's to take back
-    page->document()->setModified(false);
+TextWithPictures readPictures(KavettaM &w, const QString &html) {
+    return {html, Image::readPictures(w, namedIn(html))};
 }
+
+void showHtml(QTextEdit *page, const TextWithPictures &text) {
+    auto &document = static_cast<RichText &>(*page->document());
+    document.clear();
+    page->setCurrentCharFormat({});  // an empty page doesn't go on in the letters of the one before
+    for (const RichText::Picture &picture : text.pictures) document.addPicture(picture);  // looked up with the text
+    document.setHtml(text.html);
+    page->setTextCursor(QTextCursor(&document));
+    document.clearUndoRedoStacks();  // nothing of the user's to take back
+    document.setModified(false);
+}
+
+void showHtml(KavettaM &w, QTextEdit *page, const QString &html) { showHtml(page, readPictures(w, html)); }
 
 static int objectOf(KavettaM &w, const QTextDocument *text) {
     for (const Page &page : pages(w))
@@ -38,18 +43,13 @@ static int objectOf(KavettaM &w, const QTextDocument *text) {
 }
 
 void showHtml(KavettaM &w, const QTextCursor &place, const QString &html, Pictures pictures) {
-    const QString own = withOwnPictures(w, objectOf(w, place.document()), html);
-    Image::InsertAsResource(w, ScanForCIDs(own), place.document());
-    QTextCursor words(place);
-    if (pictures != Pictures::Any) return words.insertFragment(harmless(own));
-    words.beginEditBlock();
-    words.removeSelectedText();
-    const int from = words.position();
-    const bool isInLine = words.block().length() > 1;
-    words.insertHtml(tamed(own));
-    if (isInLine) place.document()->findBlock(from).setUserState(-1);
-    bringBackFormats(*place.document(), from, words.position());
-    words.endEditBlock();
+    const TextWithPictures text = readPictures(w, withOwnPictures(w, objectOf(w, place.document()), html));
+    for (const RichText::Picture &picture : text.pictures)
+        static_cast<RichText *>(place.document())->addPicture(picture);
+    if (pictures == Pictures::Any)
+        RichText::insertHtml(place, text.html);
+    else
+        QTextCursor(place).insertFragment(harmless(text.html));
 }
 
 void setWords(QTextEdit *editor, const QString &text) {

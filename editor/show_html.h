@@ -3,14 +3,21 @@
 #include <QTextCursor>
 #include <QTextDocumentFragment>
 
-#include "core/html.h"
+#include "core/richtext.h"
 
 class KavettaM;
 class QTextEdit;
 
-// All HTML that doesn't stand in the program itself comes onto the pages of the window through here, whoever wrote it:
-// made harmless, and with the stored pictures that it names.
-void showHtml(KavettaM &w, QTextEdit *page, const QString &html);  // in place of what is there
+// All HTML that doesn't stand in the program itself comes onto the pages of the window through here, whoever wrote it,
+// with the stored pictures that it names. Reading them may ask for their password, and touches no page; showing the
+// text asks nothing.
+struct TextWithPictures {
+    QString html;
+    QVector<RichText::Picture> pictures;
+};
+TextWithPictures readPictures(KavettaM &w, const QString &html);
+void showHtml(QTextEdit *page, const TextWithPictures &text);      // in place of what is there
+void showHtml(KavettaM &w, QTextEdit *page, const QString &html);  // both
 // In the text that is there. The pictures are copied for the object of that page, so that they last and are sent as
 // long as it does and is.
 void showHtml(KavettaM &w, const QTextCursor &place, const QString &html, Pictures pictures = Pictures::Any);

@@ -21,7 +21,8 @@ void KavettaM::LoadSlideShow() {
     if (!item || !mayLeave(*this, KVGui.tabImages)) return;
     const QVariant name =
         Database(DBName).value("select docDisplayName from DocObj where docID=:DBID limit 1", {{"DBID", itemId(item)}});
-    SlideList = ScanForCIDs(Doc::GetDocDataOnly(*this, itemId(item)));
+    SlideList.clear();
+    for (const int id : namedIn(Doc::GetDocDataOnly(*this, itemId(item)))) SlideList << QString::number(id);
     idxSlideShow = -1;
     SlideShowTimer.start(interval(name.toString()));
     KVGui.tabMainR->setCurrentIndex(tabImages);

@@ -2,13 +2,11 @@
 #include "encryption/encryption.h"
 
 #include <QFileInfo>
-#include <QRegularExpression>
 
 #include "core/database.h"
 #include "core/kinds.h"
 #include "core/paths.h"
 #include "core/references.h"
-#include "core/richtext.h"
 #include "encryption/gnupg.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
@@ -68,24 +66,21 @@ std::optional<GnuPG::Opened> openMessage(KavettaM &w, const QByteArray &message,
 // The numbers that a text names are those of the day when it was encrypted. The remarks name the same objects in the
 // same order, as they are called now. Texts from before there were remarks show what belongs to them.
 QString withPresentNumbers(KavettaM &w, int DBID, const QByteArray &stored, const QString &html) {
-    const QStringList named = ScanForCIDs(html), remarks = GnuPG::remarksOf(messageIn(stored));
-    QSet<int> kept;
+    const QVector<int> named = namedIn(html),
+                       remarked = remarkedIn(QString::fromLatin1(stored.left(stored.indexOf("\n\n"))));
+    if (named.isEmpty()) return html;
     QHash<int, int> newIDs;
-    for (int i = 0; i < qMin(named.size(), remarks.size()); ++i) {
-        const int id = ScanForCIDs(remarks[i]).value(0).toInt();
-        if (id == 0) continue;  // it didn't come along
-        kept << named[i].toInt();
-        newIDs[named[i].toInt()] = id;
-    }
-    if (remarks.isEmpty()) {
+    if (named.size() == remarked.size()) {
+        for (int i = 0; i < named.size(); ++i) newIDs[named[i]] = remarked[i];
+    } else {
         const QVector<int> pictures = shownIn(html);
-        for (const QString &id : named)
-            if (!pictures.contains(id.toInt())) kept << id.toInt();
+        for (const int id : named)
+            if (!pictures.contains(id)) newIDs[id] = id;
         Database db(w.DBName);
         for (const Row &file : db.rows("select binID from binObj where binBelongsToID=:DBID", {{"DBID", DBID}}))
-            kept << file["binID"].toInt();
+            newIDs[file["binID"].toInt()] = file["binID"].toInt();
     }
-    return rewriteReferences(keepReferences(tamed(html), kept), newIDs);
+    return renumbered(html, newIDs, Others::Go);
 }
 
 }  // namespace
@@ -107,7 +102,7 @@ QByteArray Encrypt::EncryptData(const QByteArray &plain, const QString &password
 
 QString Encrypt::EncryptText(const QString &html, const QString &password) {
     QStringList remarks;
-    for (const QString &id : ScanForCIDs(html)) remarks << "\"cid:" + id + '"';
+    for (const int id : namedIn(html)) remarks << QString("\"cid:%1\"").arg(id);
     return QString::fromLatin1(encrypted(html.toUtf8(), password, remarks));
 }
 
@@ -144,6 +139,5 @@ std::optional<QString> Decrypt::DecryptText(KavettaM &w, int DBID, const QByteAr
     const auto plain = DecryptData(w, stored, onFailure);
     if (!plain) return {};
     const QString html = QString::fromUtf8(*plain);
-    static const QRegularExpression reference("cid|&#", QRegularExpression::CaseInsensitiveOption);
-    return Encrypt::isEncrypted(stored) && html.contains(reference) ? withPresentNumbers(w, DBID, stored, html) : html;
+    return Encrypt::isEncrypted(stored) ? withPresentNumbers(w, DBID, stored, html) : html;
 }

@@ -29,10 +29,11 @@ QString Decrypt::DecryptPGPMessage(KavettaM &w, int moID, const QString &HTMLBod
 
     // The page names its pictures by their numbers in the sender's database. They came along in their order.
     const QString page = QString::fromUtf8(*plain);
-    const QStringList sent = ScanForCIDs(page);
+    if (!Qt::mightBeRichText(page)) return page;
+    const QVector<int> sent = namedIn(page);
     const auto received =
         Database(w.DBName).rows("select binID from binObj where binBelongsToID=:moID order by binID", {{"moID", moID}});
     QHash<int, int> newIDs;
-    for (int i = 0; i < qMin(sent.size(), received.size()); ++i) newIDs[sent[i].toInt()] = received[i]["binID"].toInt();
-    return rewriteReferences(page, newIDs);
+    for (int i = 0; i < qMin(sent.size(), received.size()); ++i) newIDs[sent[i]] = received[i]["binID"].toInt();
+    return renumbered(page, newIDs, Others::Go);
 }

@@ -10,34 +10,6 @@
 
 namespace {
 
-struct Place {
-    int start = -1, length = 0;
-};
-
-// Finds the source of an image whose tag goes on at `at`, and leaves `at` behind what was read: a tag without an end
-// can be as long as the mail, and is read once only.
-Place imageSource(const QString &html, int &at) {
-    const auto is = [&](auto test) { return at < html.size() && test(html[at]); };
-    const auto skipSpace = [&] {
-        while (is([](QChar c) { return c.isSpace() || c == '/'; })) ++at;
-    };
-    for (skipSpace(); is([](QChar c) { return c != '>'; }); skipSpace()) {
-        const int name = at++;
-        while (is([](QChar c) { return !c.isSpace() && c != '=' && c != '>'; })) ++at;
-        const bool isSource = html.midRef(name, at - name).compare(QLatin1String("src"), Qt::CaseInsensitive) == 0;
-        while (is([](QChar c) { return c.isSpace(); })) ++at;
-        if (!is([](QChar c) { return c == '='; })) continue;
-        ++at;
-        while (is([](QChar c) { return c.isSpace(); })) ++at;
-        const QChar quote = is([](QChar c) { return c == '"' || c == '\''; }) ? html[at++] : QChar();
-        const int value = at;
-        while (is([&](QChar c) { return quote.isNull() ? !c.isSpace() && c != '>' : c != quote; })) ++at;
-        if (isSource) return {value, at - value};
-        if (!quote.isNull()) ++at;
-    }
-    return {};
-}
-
 QString imageFormat(const QString &address) {
     for (const auto &[part, format] : std::initializer_list<std::pair<const char *, const char *>>{
              {".png", "png"}, {".tif", "tif"}, {".jpg", "jpg"}, {".jpeg", "jpg"}, {".gif", "gif"}})
@@ -49,28 +21,26 @@ QString imageFormat(const QString &address) {
 
 QVector<Mail::RemoteImage> Mail::remoteImages(const QString &HTMLBody) {
     QVector<RemoteImage> images;
-    int at = 0;
-    while ((at = HTMLBody.indexOf("<img", at, Qt::CaseInsensitive)) >= 0) {
-        at += 4;
-        const Place source = imageSource(HTMLBody, at);
-        if (source.start < 0) continue;
-        QString address = HTMLBody.mid(source.start, source.length);
-        if (!address.trimmed().startsWith("http", Qt::CaseInsensitive)) continue;
-        if (address.contains('&')) address = wordsOf(address);
-        const QString format = imageFormat(address);
-        if (!format.isEmpty()) images << RemoteImage{source.start, source.length, address.trimmed(), format};
+    QSet<QString> known;
+    for (const Reference &reference : referencesIn(HTMLBody)) {
+        const QString &address = reference.text;
+        if (reference.isLink || !address.startsWith("http", Qt::CaseInsensitive) || known.contains(address)) continue;
+        known << address;
+        if (const QString format = imageFormat(address); !format.isEmpty()) images << RemoteImage{address, format};
     }
     return images;
 }
 
+QString Mail::withImages(const QString &HTMLBody, const QHash<QString, QString> &byAddress) {
+    return writtenAnew(HTMLBody, Pictures::Any, [&](const Reference &reference) {
+        return reference.isLink ? reference.text : byAddress.value(reference.text, reference.text);
+    });
+}
+
 QString Mail::SetImagesForEmail(const QString &HTMLBody) {
-    QString html;
-    int copied = 0;
-    for (const RemoteImage &image : remoteImages(HTMLBody)) {
-        html += HTMLBody.midRef(copied, image.start - copied) + placeHolder;
-        copied = image.start + image.length;
-    }
-    return html + HTMLBody.midRef(copied);
+    QHash<QString, QString> images;
+    for (const RemoteImage &image : remoteImages(HTMLBody)) images[image.address] = placeHolder;
+    return withImages(HTMLBody, images);
 }
 
 bool Mail::hasTooManyTables(const QString &HTMLBody) {
@@ -116,12 +86,9 @@ static QString withoutFlood(const QString &HTMLBody) {
 }
 
 QString Mail::ofStranger(Database &db, int moID, const QString &HTMLBody) {
-    QString html = withoutFlood(HTMLBody);
-    if (hasTooManyTables(html)) html = StripHTMLBody(html);
-    static const QRegularExpression reference("cid|&#", QRegularExpression::CaseInsensitiveOption);
-    if (!html.contains(reference)) return html;
-    QSet<int> own;
+    QHash<int, int> own;
     for (const Row &file : db.rows("select binID from binObj where binBelongsToID=:moID", {{"moID", moID}}))
-        own << file["binID"].toInt();
-    return keepReferences(RichText(html).toHtml(), own);  // Qt spells every name in one way, so none is overlooked
+        own[file["binID"].toInt()] = file["binID"].toInt();
+    const QString html = renumbered(withoutFlood(HTMLBody), own, Others::Go);
+    return hasTooManyTables(html) ? StripHTMLBody(html) : html;
 }

@@ -8,17 +8,16 @@ class Database;
 // The HTML of a mail as it arrives: written by anybody, for any program.
 namespace Mail {
 
-// A picture that lies on a web server: where its address stands in the HTML, and the address itself.
+// The pictures that lie on web servers, each once: their addresses, and "png", "tif", "jpg" or "gif"
 struct RemoteImage {
-    int start, length;
-    QString address;
-    QString format;  // "png", "tif", "jpg" or "gif"
+    QString address, format;
 };
 QVector<RemoteImage> remoteImages(const QString &HTMLBody);
 
 // The name of the picture that stands for those until the user asks for them
 inline const QString placeHolder = "_KVPlaceHolder";
 QString SetImagesForEmail(const QString &HTMLBody);  // with that name in place of their addresses
+QString withImages(const QString &HTMLBody, const QHash<QString, QString> &byAddress);
 
 // Hundreds of cells, as newsletters have them, are shown without their tables: laying them out would take too long.
 bool hasTooManyTables(const QString &HTMLBody);

@@ -87,7 +87,7 @@ bool isShownImage(const QString &type) {
     return QString(".bmp.gif.jpg.jpeg.png.tif.tiff").contains(type.section('/', 1));
 }
 
-void attachFiles(Database &db, int moID, const QStringList &shown, MimePart &mail) {
+void attachFiles(Database &db, int moID, const QVector<int> &shown, MimePart &mail) {
     const char columns[] = "select binID, binDisplayName, binFormatType, binData from binObj where ";
     for (const Row &row : db.rows(QString(columns) + "binBelongsToID = :id", {{"id", moID}})) {
         const QString type = mediaType(row["binFormatType"].toString());
@@ -95,11 +95,11 @@ void attachFiles(Database &db, int moID, const QStringList &shown, MimePart &mai
         QString name = row["binDisplayName"].toString();
         const QString ending = "._kvpackage";
         if (type == "kavetta/package" && !name.endsWith(ending)) name += ending;
-        if (!shown.contains(row["binID"].toString()) || !isShownImage(type))
+        if (!shown.contains(row["binID"].toInt()) || !isShownImage(type))
             mail.parts << filePart(type == "text/calendar" ? calendarType(row["binData"].toByteArray()) : type,
                                    row["binData"].toByteArray(), name);
     }
-    for (const QString &id : shown) {
+    for (const int id : shown) {
         // What belongs to others was not meant to go along.
         const Row row =
             db.row(QString(columns) + "binID = :id and binBelongsToID = :mail limit 1", {{"id", id}, {"mail", moID}});
@@ -150,7 +150,7 @@ Outgoing composeMail(Database &db, int moID, const Account &account) {
     MimePart texts = multipart("alternative");
     texts.parts << textPart("plain", row["moTextBody"].toString()) << textPart("html", html);
     mail.parts << texts;
-    attachFiles(db, moID, ScanForCIDs(html), mail);
+    attachFiles(db, moID, namedIn(html), mail);
     QStringList recipients = to.addresses + copies.addresses;
     recipients.removeDuplicates();
     return {address, recipients, mail.toBytes()};

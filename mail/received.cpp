@@ -13,6 +13,7 @@
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/paths.h"
+#include "core/references.h"
 #include "core/richtext.h"
 #include "core/secrets.h"
 #include "core/track_tags.h"
@@ -50,22 +51,18 @@ QString quoted(const Message &message) {
 // "cid:" and the name of a part become "cid:" and the identifier that the part was stored with. A number that the mail
 // doesn't bring along would show an object of the user's own, and send it to the stranger with the answer.
 QString withReferences(const QString &html, const QHash<QString, int> &parts) {
-    static const QRegularExpression reference("cid:([^\"'\\s>)]+)", QRegularExpression::CaseInsensitiveOption);
-    static const QRegularExpression number("^[0-9]+$");
-    QString rewritten;
-    int end = 0;
-    for (auto found = reference.globalMatch(html); found.hasNext();) {
-        const auto match = found.next();
-        const QString name = match.captured(1), readable = QUrl::fromPercentEncoding(name.toUtf8());
-        QString target = name;
-        if (const int id = parts.value(name, parts.value(readable)))
-            target = QString::number(id);
-        else if (number.match(readable).hasMatch())
-            target = '_' + name;
-        rewritten += html.midRef(end, match.capturedStart() - end) + "cid:" + target;
-        end = match.capturedEnd();
+    if (Encrypt::isEncrypted(html.toUtf8())) {
+        QHash<int, int> newIDs;
+        for (auto part = parts.begin(); part != parts.end(); ++part) newIDs[part.key().toInt()] = *part;
+        return renumbered(html, newIDs, Others::Go);
     }
-    return rewritten + html.midRef(end);
+    if (hasNoPage(html)) return html;
+    return writtenAnew(html, Pictures::Any, [&](const Reference &reference) {
+        if (!reference.namesObject()) return reference.text;
+        const QString name = reference.text.mid(4), readable = QUrl::fromPercentEncoding(name.toUtf8());
+        const int id = parts.value(name, parts.value(readable));
+        return "cid:" + (id ? QString::number(id) : reference.id() ? '_' + name : name);
+    });
 }
 
 // One record for each: "Ann,ann@x.org;". Encoded names stay encoded.

@@ -18,7 +18,7 @@ const QString cancelled = "Cancelled: ";
 // Some programs write HTML there. A click in it opens no file, and an answer to it sends none of the user's pictures.
 QString htmlOf(const QString &description) {
     if (!Qt::mightBeRichText(description)) return Qt::convertFromPlainText(description, Qt::WhiteSpaceNormal);
-    return keepReferences(Received::ApplyFontReplacement(tamed(description, Pictures::Enclosed), {}), {});
+    return Received::ApplyFontReplacement(withoutObjects(description, Pictures::Enclosed), {});
 }
 
 // An organizer counts the changes. Not everybody does, so their time decides as well.

@@ -167,10 +167,10 @@ ContactRecord readCard(Card card) {
     const auto note = [&](const QString &caption, const QString &value) {
         if (!value.isEmpty()) notes += caption + value.toHtmlEscaped().replace('\n', "<br>") + "<br>";
     };
+    const auto bold = [](const QString &caption) { return "<b>" + caption.toHtmlEscaped() + ":</b> "; };
     QHash<QString, QString> labels;  // of the user's own, for all properties of a group
     for (const Property &property : qAsConst(card))
-        if (property.name == "X-ABLABEL")
-            labels[property.group] = text(property).remove("_$!<").remove(">!$_").toHtmlEscaped();
+        if (property.name == "X-ABLABEL") labels[property.group] = text(property).remove("_$!<").remove(">!$_");
     // The first one that is left of them. What nobody takes stands at the end of the notes.
     const auto take = [&](const char *name, auto isWanted) -> std::optional<Property> {
         for (int i = 0; i < card.size(); ++i)
@@ -214,7 +214,7 @@ ContactRecord readCard(Card card) {
         while (const auto phone = take("TEL", isOne)) {
             if (person.Phone.isEmpty()) person.Phone = cutName(text(*phone));
             const QString label = labels.value(phone->group);
-            note(label.isEmpty() ? caption : "<b>" + label + ":</b> ", text(*phone));
+            note(label.isEmpty() ? caption : bold(label), text(*phone));
         }
     }
     const QString organisation = text(take("ORG", any).value_or(Property()));
@@ -224,8 +224,7 @@ ContactRecord readCard(Card card) {
     const auto photo = take("PHOTO", [](const Property &it) { return !it.data.isEmpty(); });
     if (photo) person.Image = photo->data;
     for (const Property &property : qAsConst(card))
-        if (!isTechnical(property))
-            note("<b>" + captionOf(property, labels.value(property.group)) + ":</b> ", text(property));
+        if (!isTechnical(property)) note(bold(captionOf(property, labels.value(property.group))), text(property));
 
     for (const QString &name : {cleaned(organisation), person.MailAddress, person.Phone})
         if (person.NickName.isEmpty()) person.NickName = name;

@@ -146,7 +146,7 @@ bool Mail::GetMailDataForView(KavettaM &w, int DBID) {
         setWords(gui.txtEmailViewer, text->plain);
         linkAddresses(gui.txtEmailViewer->document());
     } else {
-        showHtml(w, gui.txtEmailViewer, SetImagesForEmail(text->html).remove("<img src=\"\" />"));
+        showHtml(w, gui.txtEmailViewer, SetImagesForEmail(text->html));
     }
     setOpenObject(gui.stabEmailView, DBID);
     return true;
@@ -168,7 +168,6 @@ void KavettaM::on_btnEmailViewRemoveEmptyLines_clicked(bool) {
 std::pair<QStringList, QStringList> KavettaM::ScanForImageURLs(const QString &HTMLBody) {
     QStringList addresses;
     for (const Mail::RemoteImage &image : Mail::remoteImages(HTMLBody)) addresses << image.address;
-    addresses.removeDuplicates();
     for (const QString &address : addresses)
         KVGui.txtEmailViewer->document()->addResource(QTextDocument::ImageResource, QUrl(address), "");
     return {addresses, {}};

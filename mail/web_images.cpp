@@ -58,10 +58,10 @@ static QVector<Object> storePictures(Database &db, int DBID, const QString &page
                                      const QHash<QString, QByteArray> &pictures,
                                      const std::function<QString(const QString &)> &encrypted) {
     QVector<Object> stored;
-    QHash<QString, int> ids;
+    QHash<QString, QString> names;
     for (const Mail::RemoteImage &image : images) {
         const QString &address = image.address;
-        if (!pictures.contains(address) || ids.contains(address)) continue;
+        if (!pictures.contains(address)) continue;
         const Format format = GetFormatType(image.format);
         stored << addObject(db, DBID, format.EntryType, address,
                             {{"binOrgFileName", address},
@@ -70,19 +70,10 @@ static QVector<Object> storePictures(Database &db, int DBID, const QString &page
                              {"binModDate", timeStamp()},
                              {"binSize", pictures[address].size()},
                              {"binData", pictures[address]}});
-        ids[address] = stored.last().id;
+        names[address] = "cid:" + QString::number(stored.last().id);
     }
-    QString html;
-    int copied = 0;
-    for (const Mail::RemoteImage &image : images) {
-        if (!ids.contains(image.address)) continue;
-        const int quote = page[image.start - 1] == '"' || page[image.start - 1] == '\'';
-        html += page.midRef(copied, image.start - quote - copied);
-        html += QString("\"cid:%1\"").arg(ids[image.address]);  // a reference ends with this kind of quote
-        copied = image.start + image.length + quote;
-    }
-    html += page.midRef(copied);
-    db.run("update MailObj set moHTMLBody=:html where moID=:DBID", {{"html", encrypted(html)}, {"DBID", DBID}});
+    db.run("update MailObj set moHTMLBody=:html where moID=:DBID",
+           {{"html", encrypted(Mail::withImages(page, names))}, {"DBID", DBID}});
     return stored;
 }
 
@@ -98,7 +89,6 @@ void Mail::GetImagesForEmail(KavettaM &w) {
     const QVector<RemoteImage> images = remoteImages(html);
     QStringList addresses;
     for (const RemoteImage &image : images) addresses << image.address;
-    addresses.removeDuplicates();
     if (addresses.isEmpty()) return;
     auto pictures = fetch(w, addresses);
     if (pictures.isEmpty()) return message(w, 9131);

@@ -186,7 +186,7 @@ int writeOnCopy(KavettaM &w, int DBID, const QString &name, int parent) {
     showCopies(w, copies);
     QHash<int, int> newIDs;
     for (const Copy &copy : copies) newIDs[copy.original] = copy.id;
-    const QString html = gui.txtEmailEditor->toHtml(), own = rewriteReferences(html, newIDs);
+    const QString html = gui.txtEmailEditor->toHtml(), own = renumbered(html, newIDs, Others::Stay);
     if (own != html) {
         QTextCursor caret = gui.txtEmailEditor->textCursor();
         const int place = caret.position();

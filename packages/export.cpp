@@ -52,8 +52,8 @@ bool isTaken(KavettaM &w, const QString &file) {
 
 // What the page names, whoever owns it, and its other files
 void writeFilesOf(KavettaM &w, int DBID, const QString &html, const QString &folder) {
-    QSet<int> named;
-    for (const QString &id : ScanForCIDs(html)) named << id.toInt();
+    const QVector<int> ids = namedIn(html);
+    const QSet<int> named(ids.begin(), ids.end());
     Database db(w.DBName);
     for (const Row &file :
          db.rows("select binID from binObj where binBelongsToID=:DBID or binID in " + idSet(db, "Named", named),
@@ -126,7 +126,10 @@ void SaveAs(KavettaM &w, QTextDocument &pDocument, const QString &pDocTitle, int
     if (pFormat == "HTML") {
         QString html = pDocument.toHtml();
         writeFilesOf(w, DBID, html, folder);
-        html.replace(QRegularExpression("cid:([0-9]+)\""), "\\1.html\"");
+        const int head = html.indexOf("<html>");  // behind the type of the document
+        html = html.left(head) + writtenAnew(html.mid(head), Pictures::Any, [](const Reference &reference) {
+                   return reference.id() ? QString::number(reference.id()) + ".html" : reference.text;
+               });
         writeFile(target, SaveAsPrepare(html).toUtf8());
     } else {
         writeFile(target, odfOf(w, static_cast<RichText &>(pDocument)));

@@ -406,9 +406,9 @@ void Encryption::aMailOpensWithThePasswordForSharing() {
     QVERIFY(gui().txtEmailViewer->toPlainText().startsWith("Look here"));
     static_cast<RichText *>(gui().txtEmailViewer->document())->waitForPictures();
     QVector<QColor> shown;
-    for (const QString &id : ScanForCIDs(gui().txtEmailViewer->toHtml()))
-        shown << qvariant_cast<QImage>(
-                     gui().txtEmailViewer->document()->resource(QTextDocument::ImageResource, QUrl("cid:" + id)))
+    for (const int id : namedIn(gui().txtEmailViewer->toHtml()))
+        shown << qvariant_cast<QImage>(gui().txtEmailViewer->document()->resource(QTextDocument::ImageResource,
+                                                                                  QUrl("cid:" + QString::number(id))))
                      .pixelColor(0, 0);
     QCOMPARE(shown, QVector<QColor>({Qt::blue, Qt::red}));
     const auto data = [&](const char *sql) { return Decrypt::DecryptData(w(), db().value(sql).toByteArray()); };

@@ -246,7 +246,7 @@ void Hostile::textKeepsNobodyWaiting() {
     prepareEditor(&editor);
     editor.resize(800, 600);
     const clock_t begin = clock();
-    editor.setHtml(tamed(html));
+    static_cast<RichText *>(editor.document())->setHtml(html);
     editor.grab();
     const double seconds = double(clock() - begin) / CLOCKS_PER_SEC;
     QVERIFY2(seconds < 2, qPrintable(QString::number(seconds)));
@@ -268,12 +268,12 @@ void Hostile::noPageIsEndless() {
           "<p style='font-size:9999px'>" + QString("Word ").repeated(2000),
           QString("<p style='margin-top:999em'>Word").repeated(1000),
           "<style>p{font-size:999px; line-height:999%}</style>" + QString("<p>Word").repeated(2000)}) {
-        editor.setHtml(tamed(html));
+        static_cast<RichText *>(editor.document())->setHtml(html);
         editor.moveCursor(QTextCursor::End);
         QVERIFY(editor.toPlainText().contains("Word"));
     }
     const QString large = "<p style=\" font-size:72pt;\">Title</p><p>" + QString("Word ").repeated(100'000);
-    QVERIFY(tamed(large).contains("72pt"));
+    QVERIFY(RichText(large).toHtml().contains("72pt"));
 }
 
 void Hostile::plainTextKeepsNobodyWaiting() {
@@ -299,42 +299,41 @@ void Hostile::goodTextStays() {
         "more</pre><hr></body>");
     const QString stored = before.toHtml();
     before.QTextDocument::setHtml(stored);
-    after.setHtml(tamed(stored));
+    after.setHtml(stored);
     QCOMPARE(after.toHtml(), before.toHtml());
 
     after.setHtml(
-        tamed("<P ID=x title='a>b' onclick=\"run('<p>')\">1 < 2<o:p></o:p> <![if !mso]>and<!-- no --> "
-              "<script>if (a<b) no()</script>more<br/>end"));
+        "<P ID=x title='a>b' onclick=\"run('<p>')\">1 < 2<o:p></o:p> <![if !mso]>and<!-- no --> "
+        "<script>if (a<b) no()</script>more<br/>end");
     QCOMPARE(after.toPlainText(), QString("1 < 2 and more\nend"));
-    after.setHtml(tamed("<table><tr><td style='font-size:9pt; border:.5pt solid black; border-width:0pt 1pt 3pt'>x"));
+    after.setHtml("<table><tr><td style='font-size:9pt; border:.5pt solid black; border-width:0pt 1pt 3pt'>x");
     QVERIFY2(after.toHtml().contains("border-right:1px; border-bottom:4px; border-left:1px;"),
              qPrintable(after.toHtml()));
-    after.setHtml(tamed("<table><tr><td style='border:solid #2F5496 1.0pt; border-left:none'>x"));
+    after.setHtml("<table><tr><td style='border:solid #2F5496 1.0pt; border-left:none'>x");
     QVERIFY2(after.toHtml().contains("border-top:1px; border-right:1px; border-bottom:1px;"),
              qPrintable(after.toHtml()));
     // Light words keep their dark ground, whatever picture belongs on it.
-    after.setHtml(tamed("<body text=white><p style='background:#222222 url(http://x.org/a.png) center'>x"));
+    after.setHtml("<body text=white><p style='background:#222222 url(http://x.org/a.png) center'>x");
     QCOMPARE(after.begin().blockFormat().background().color(), QColor("#222222"));
     QCOMPARE(after.begin().begin().fragment().charFormat().foreground().color(), QColor(Qt::white));
     QCOMPARE(wordsOf("<p>one</p><p>two &amp; three</p>"), QString("one\ntwo & three"));
-    QCOMPARE(wordsOf("<div style='DISPLAY: none'><div>Preview</div>...</div><p>News</p><p style='display:none !important'>all"),
-             QString("News\nall"));
+    QCOMPARE(
+        wordsOf(
+            "<div style='DISPLAY: none'><div>Preview</div>...</div><p>News</p><p style='display:none !important'>all"),
+        QString("News\nall"));
     QCOMPARE(wordsOf("<style>/* a { */ .big, .pre {display:none} @media print {.news {display:none}}</style>"
                      "<p class='x pre'>Preview</p><p class=news>News</p><p hidden>Code"),
              QString("News\nCode"));
 }
 
 void Hostile::takenOverTextFetchesNothing() {
-    const QString html = tamed(
+    const QString html =
         "<link rel=stylesheet href=http://x.org/a.css><style>@import 'http://x.org/b'; "
         "p{background:u\\72l(http://x.org/c)}"
         "</style><body background='http://x.org/d'><img src='http://x.org/e'><img src=' cid:7'><img src='cid:8'>"
         "<p style='background:u&#114;l(http://x.org/f)'>text <a href='javascript:g()'>bad</a> "
-        "<a href='https://good.org/'>good</a>",
-        Pictures::Enclosed);
-    RichText page;
-    page.setHtml(html);
-    const QString taken = page.toHtml();
+        "<a href='https://good.org/'>good</a>";
+    const QString taken = RichText(html, Pictures::Enclosed).toHtml();
     QVERIFY2(!taken.contains("x.org") && !taken.contains("javascript"), qPrintable(taken));
     QVERIFY(taken.contains("cid:8") && taken.contains("https://good.org/"));
     QVERIFY(!tipOf(html).contains("cid:8"));

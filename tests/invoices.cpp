@@ -158,7 +158,7 @@ private slots:
         gui().btnSaveInvoice->click();
         QVERIFY(!isChanged(w(), gui().stabInvoices));
         QCOMPARE(gui().txtInvoiceViewer->toPlainText(), issued);
-        QCOMPARE(file.value("select invHTMLBody from Invoices").toString(), html);
+        QCOMPARE(writtenAnew(file.value("select invHTMLBody from Invoices").toString()).trimmed(), html.trimmed());
         const int shown = file.value("select binID from binObj where binBelongsToID=:id", {{"id", invoice}}).toInt();
         QVERIFY2(shown && html.contains(QString("cid:%1\"").arg(shown)), qPrintable(html));
         {
@@ -166,7 +166,7 @@ private slots:
             gui().txtCreateInvoiceYourRef->setText("4711");
             gui().btnSaveInvoice->click();
             QVERIFY(answers.said.value(0).contains("template"));
-            QCOMPARE(file.value("select invHTMLBody from Invoices").toString(), html);
+            QCOMPARE(writtenAnew(file.value("select invHTMLBody from Invoices").toString()).trimmed(), html.trimmed());
         }
         gui().txtCreateInvoiceYourRef->clear();
         gui().btnInvoiceMailTo->click();

@@ -103,24 +103,29 @@ private slots:
 
     void references() {
         const QString html =
-            "acid: <img src=\"cid:1234\"><img src=\"cid:1234\"><a href=\"cid:1500\">cid:12345, 007</a>"
-            "<img src=\"cid:part1.x@y\"><img src=\"cid:\"><img src=\"cid:007\"> cid:";
-        QCOMPARE(ScanForCIDs(html), QStringList({"1234", "1500", "007"}));
-        QCOMPARE(ScanForCIDs(QString()), QStringList());
-
-        // A stranger's text keeps its words, whatever they are about, and shows what came along and nothing else.
-        QCOMPARE(keepReferences(
-                     "<p>Write cid: and a number, cid:7.</p><p style=\"margin:0px\">So</p>"
-                     "<img src=\"cid:7\"><img alt=\">\" src=\"cid:8\"><a href=\"CID:9\"><span style=\" font-size:9pt; "
-                     "text-decoration: underline; color:#0000ff;\">cid:9</span></a> <a href=\"cid:7\">7</a>",
-                     {7}),
-                 "<p>Write cid: and a number, cid:7.</p><p style=\"margin:0px\">So</p>"
-                 "<img src=\"cid:7\"><img alt=\">\" src=\"\"><span style=\" font-size:9pt;\">cid:9</span> <a "
-                 "href=\"cid:7\">7</a>");
+            "acid: <img src=\"cid:1234\"><img src=\"CID:1234\"><a href=\"c&#105;d:1500\">cid:12345, 007</a>"
+            "<img src=\"cid:part1.x@y\"><img src=\"cid:\"><img src='cid:%37'><p title=\"cid:8\">\"cid:9\" cid:";
+        QCOMPARE(namedIn(html), QVector<int>({1234, 1500, 7}));
+        QCOMPARE(shownIn(html), QVector<int>({1234, 7}));
+        QCOMPARE(namedIn(QString()), QVector<int>());
 
         // New numbers that are old ones of others are the rule when files meet.
-        QCOMPARE(rewriteReferences("\"cid:1234\" \"cid:1500\" \"cid:12345\" \"cid:9\"", {{1234, 1500}, {1500, 1234}}),
-                 "\"cid:1500\" \"cid:1234\" \"cid:12345\" \"cid:9\"");
+        const QString own = "<img src=\"cid:1234\" /><img src=\"cid:1500\" /><a href=\"cid:12345\">cid:1234</a>";
+        const QHash<int, int> exchanged = {{1234, 1500}, {1500, 1234}};
+        QCOMPARE(renumbered(own, exchanged, Others::Stay),
+                 "<img src=\"cid:1500\" /><img src=\"cid:1234\" /><a href=\"cid:12345\">cid:1234</a>");
+        QCOMPARE(renumbered(own, exchanged, Others::Go), "<img src=\"cid:1500\" /><img src=\"cid:1234\" />cid:1234");
+        QCOMPARE(renumbered(html, {{1, 2}}, Others::Stay), html);
+
+        // What an encrypted text names stands in front of it, in the order of the text.
+        const QString message = "<encrypted>-----BEGIN PGP MESSAGE-----\nComment: \"%1\"\nComment: \"%2\"\n\n\"cid:5\"";
+        QCOMPARE(namedIn(message.arg("cid:7", "cid:1234")), QVector<int>({7, 1234}));
+        QCOMPARE(renumbered(message.arg("cid:7", "cid:1234"), exchanged, Others::Stay),
+                 message.arg("cid:7", "cid:1500"));
+        const QString without = renumbered(message.arg("cid:7", "cid:1234"), exchanged, Others::Go);
+        QCOMPARE(without, message.arg("", "cid:1500"));
+        QCOMPARE(remarkedIn(without), QVector<int>({0, 1500}));
+        QCOMPARE(renumbered(without, {{0, 9}}, Others::Go), message.arg("", ""));
     }
 };
 

@@ -753,15 +753,15 @@ void Mails::picturesOfTheWebComeWhenAskedFor() {
     QCOMPARE(files.size(), 1);
     QCOMPARE(gui().tvKavetta->find(mail)->childCount(), 1);
     QCOMPARE(stored("moHTMLBody", mail).toString(),
-             QString(html).replace("'" + web + "/a.png?x=1&amp;y=2'", "\"cid:" + files[0][0].toString() + "\""));
+             writtenAnew(QString(html).replace(web + "/a.png?x=1&amp;y=2", "cid:" + files[0][0].toString())));
 }
 
 void Mails::readsPagesOfNewsletters() {
     QCOMPARE(
         Mail::SetImagesForEmail("<IMG alt=\">\" SRC='HTTP://x.org/A.PNG'><a href=\"http://x.org/b.gif\">b</a>"
                                 "<img src=\"cid:5\"><img src=http://x.org/c.jpeg><img src=\"http://x.org/d.php\">"),
-        "<IMG alt=\">\" SRC='_KVPlaceHolder'><a href=\"http://x.org/b.gif\">b</a>"
-        "<img src=\"cid:5\"><img src=_KVPlaceHolder><img src=\"http://x.org/d.php\">");
+        "<img alt=\"&gt;\" src=\"_KVPlaceHolder\" /><a href=\"http://x.org/b.gif\">b</a>"
+        "<img src=\"cid:5\" /><img src=\"_KVPlaceHolder\" /><img src=\"http://x.org/d.php\" />");
     QCOMPARE(Mail::StripHTMLBody("x<table border=1><tbody><tr><td class=\"a\">A</td><td>B</td></tr></tbody></table>"),
              "x<br>AB<br>");
     const QString word = "<span style=\" color:#ffffff;\">News</span>";

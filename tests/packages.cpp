@@ -128,8 +128,8 @@ void Packages::aPartOfTheTreeTravels() {
         QCOMPARE(read(data, redItem).toByteArray(), red);
         QCOMPARE(read(data, blueItem).toByteArray(), blue);
         QCOMPARE(read(owner, blueItem).toInt(), itemId(day));
-        QCOMPARE(ScanForCIDs(read("select docData from DocObj where docID=:id", day).toString()),
-                 QStringList({QString::number(itemId(redItem)), QString::number(itemId(blueItem))}));
+        QCOMPARE(namedIn(read("select docData from DocObj where docID=:id", day).toString()),
+                 QVector<int>({itemId(redItem), itemId(blueItem)}));
         const QTreeWidgetItem *minutes = item("Minutes"), *attached = item("letter.pdf", minutes);
         QCOMPARE(read(data, attached).toByteArray(), letter);
         QCOMPARE(read(owner, attached).toInt(), itemId(minutes));
@@ -331,23 +331,22 @@ void Packages::whatIsEncryptedOpensElsewhere() {
     const auto shown = [&](const QTreeWidgetItem *page) {
         const auto html = Decrypt::DecryptText(w(), itemId(page),
                                                read("select docData from DocObj where docID=:id", page).toByteArray());
-        return ScanForCIDs(html.value_or("closed"));
+        return namedIn(html.value_or("closed"));
     };
-    QCOMPARE(shown(page), QStringList(QString::number(itemId(item("Photo", page)))));
+    QCOMPARE(shown(page), QVector<int>({itemId(item("Photo", page))}));
     QCOMPARE(
         Decrypt::DecryptData(w(), read("select binData from binObj where binID=:id", item("Photo", page)).toByteArray())
             .value_or(""),
         "treasure");
     const int copy = CopyObject(w(), gui().tvKavetta->find(Root::Documents), itemId(page), "Copy", Entry::Document);
-    QCOMPARE(shown(gui().tvKavetta->find(copy)),
-             QStringList(QString::number(itemId(item("Photo", gui().tvKavetta->find(copy))))));
+    QCOMPARE(shown(gui().tvKavetta->find(copy)), QVector<int>({itemId(item("Photo", gui().tvKavetta->find(copy)))}));
 
     // As texts were stored before their pictures could be seen from outside
     const QString id = QString::number(itemId(item("Photo", page)));
     const QString html = "<img src=\"cid:" + id + "\"><a href=\"cid:3\">3</a>";
     db().run("update DocObj set docData=:data",
              {{"data", QString::fromLatin1(Encrypt::mark + GnuPG::encrypt(html.toUtf8(), "ours"))}});
-    QCOMPARE(shown(page), QStringList({id, "3"}));
+    QCOMPARE(shown(page), QVector<int>({id.toInt(), 3}));
 }
 
 void Packages::strangersPagesShowNoPictureOfTheUsers() {

@@ -7,9 +7,9 @@
 #include "core/references.h"
 #include "core/richtext.h"
 #include "editor/fitted_pictures.h"
-#include "mainwindow/messages.h"
 #include "editor/pdf.h"
 #include "editor/show_html.h"
+#include "mainwindow/messages.h"
 #include "tests/window.h"
 #include "tree/tree.h"
 
@@ -129,7 +129,7 @@ void PicturePages::showInTextsForGood() {
         copyFiles({photo, second});
         QTest::keyClick(gui().txtDocEditor, Qt::Key_V, Qt::ControlModifier);
         gui().txtDocEditor->undo();  // all that came at once
-        QCOMPARE(ScanForCIDs(gui().txtDocEditor->toHtml()).size(), 1);
+        QCOMPARE(namedIn(gui().txtDocEditor->toHtml()).size(), 1);
         gui().txtDocEditor->redo();
         copyFiles({broken});
         gui().actionEditPasteImage->trigger();
@@ -157,9 +157,9 @@ void PicturePages::showInTextsForGood() {
 
     const auto sizes = [](const QTextEdit *editor) {
         QVector<QSize> found;
-        for (const QString &DBID : ScanForCIDs(editor->toHtml()))
+        for (const int DBID : namedIn(editor->toHtml()))
             found << editor->document()
-                         ->resource(QTextDocument::ImageResource, QUrl("cid:" + DBID))
+                         ->resource(QTextDocument::ImageResource, QUrl("cid:" + QString::number(DBID)))
                          .value<QImage>()
                          .size();
         return found;
@@ -197,7 +197,7 @@ void PicturePages::comeBesideTheWords() {
     gui().actionEdit->trigger();
     auto *text = static_cast<RichText *>(gui().txtDocEditor->document());
     const auto isLoading = [&] {
-        const int last = ScanForCIDs(text->toHtml()).last().toInt();
+        const int last = namedIn(text->toHtml()).last();
         const QVariant found = text->resource(QTextDocument::ImageResource, QUrl("cid:" + QString::number(last)));
         return !found.value<QImage>().text(stillToCome).isEmpty();
     };
@@ -205,7 +205,7 @@ void PicturePages::comeBesideTheWords() {
     const QSizeF size = text->size();
     text->setModified();
     gui().btnSaveDoc->click();
-    QCOMPARE(ScanForCIDs(db().value("select docData from DocObj where docID=:id", {{"id", diary}}).toString()).size(),
+    QCOMPARE(namedIn(db().value("select docData from DocObj where docID=:id", {{"id", diary}}).toString()).size(),
              photos);
     gui().actionPDFA4->trigger();  // waits for them
     QVERIFY(!isLoading());
@@ -236,16 +236,16 @@ void PicturePages::manyComeIntoATextAtOnce() {
     auto *text = static_cast<RichText *>(gui().txtDocEditor->document());
     text->isMail = true;  // more than strangers may show, but the user adds them himself
     gui().actionEditPasteImage->trigger();
-    const auto shown = [&](const QString &DBID) {
-        return text->resource(QTextDocument::ImageResource, QUrl("cid:" + DBID)).value<QImage>();
+    const auto shown = [&](int DBID) {
+        return text->resource(QTextDocument::ImageResource, QUrl("cid:" + QString::number(DBID))).value<QImage>();
     };
-    const QStringList inText = ScanForCIDs(text->toHtml());
+    const QVector<int> inText = namedIn(text->toHtml());
     QCOMPARE(inText.size(), photos.size());
     QVERIFY(!shown(inText.last()).text(stillToCome).isEmpty());  // nobody waits for them
     text->waitForPictures();
-    for (const QString &DBID : inText) QVERIFY(shown(DBID).pixelColor(9, 9).blue() > 200);
+    for (const int DBID : inText) QVERIFY(shown(DBID).pixelColor(9, 9).blue() > 200);
     gui().txtDocEditor->undo();
-    QCOMPARE(ScanForCIDs(text->toHtml()).size(), 0);
+    QCOMPARE(namedIn(text->toHtml()).size(), 0);
 }
 
 void PicturePages::standBelowWordsThatLeaveNoRoom() {

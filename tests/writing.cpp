@@ -470,7 +470,7 @@ private slots:
         editor()->setHtml("<h1>Title</h1>");
         editor()->selectAll();
         use("cbxFontSizeSelect 12");
-        editor()->setHtml(tamed(page()));
+        static_cast<RichText *>(editor()->document())->setHtml(page());
         QCOMPARE(editor()->currentFont().pointSize(), 12);
     }
 
