@@ -141,13 +141,10 @@ QSet<int> removeObjects(Database &db, const QVector<Object> &objects, const std:
         }
         const QString all = idSet(db, "Removed", removed);
         if (db.hasTable("Tags")) db.run("delete from Tags where tagID in " + all);
-        // After a crash the tree would show them again, as empty items. The journal forgets those that were added since
-        // the last save of the tree, and notes the others in rows that add nothing.
+        // After a crash the tree would show them again, as empty items, and so would a mail run that has brought them.
         createTable(db, "TreeviewLog");
-        db.run(
-            "insert into TreeviewLog select id, -1, '', -1 from temp.Removed"
-            " where id not in (select tlType from TreeviewLog)");
         db.run("delete from TreeviewLog where tlType in " + all);
+        db.run("insert into TreeviewLog select id, -1, '', -1 from temp.Removed");  // rows that add nothing
         return removed;
     });
 }

@@ -266,6 +266,8 @@ int Received::Inbox::contactOf(const Address &sender) {
     }
     const QString name = MailAddress.isEmpty() ? unknown : GetFromNickName(sender);
     const int id = AddContact(db, {.NickName = name, .MailAddress = MailAddress, .Notes = autoAdded}).id;
+    // It comes into the tree with its mails. A window that is opened meanwhile would call it restored.
+    db.run("delete from TreeviewLog where tlType = :id", {{"id", id}});
     add(Root::Contacts, id, Entry::Contact, name, "_folder.png");
     return id;
 }
