@@ -3,6 +3,7 @@
 #include "core/kinds.h"
 #include "core/paths.h"
 #include "core/schema.h"
+#include "mail/contacts.h"
 
 NewTreeRow Received::itemFor(int parent, int id, int type, const QString &name, const QString &icon) {
     static QHash<QString, QByteArray> images;
@@ -25,9 +26,11 @@ QVector<NewTreeRow> Received::missingItems(Database &db) {
             items << itemFor(row["parent"].toInt(), row["id"].toInt(), row["type"].toInt(), row["name"].toString(),
                              icon.isEmpty() ? iconOf(row["format"].toString()) : icon);
     };
+    // The user may have deleted the only mail of a contact that came with it.
     add("select mcBelongsToID as parent, mcID as id, mcType as type, mcNickName as name from MailContacts where mcID in"
         " (select moBelongsToID from MailObj where moID in " +
-            mails + " except select tiID from TreeItems)",
+            mails + " union select mcID from MailContacts where cast(mcNotes as text) = '" + autoAdded +
+            "' except select tiID from TreeItems)",
         "_folder.png");
     add("select moBelongsToID as parent, moID as id, moType as type, moSubject as name from MailObj where moID in " +
             mails,

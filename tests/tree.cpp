@@ -1,11 +1,14 @@
 #include <QtTest>
 #include <future>
+#include <optional>
 
 #include "core/ids.h"
 #include "core/kinds.h"
 #include "core/readable_text.h"
 #include "core/schema.h"
 #include "core/secrets.h"
+#include "mail/received.h"
+#include "mail/received_items.h"
 #include "mainwindow/kavettam.h"
 #include "program/open_database.h"
 #include "tests/dialogs.h"
@@ -272,6 +275,115 @@ private slots:
         KVTree::SaveTreeWidget(w());
         DB::ReadInTreeWidget(w());
         QCOMPARE(lines(), now);
+    }
+
+    // A window and a mail run work on the same tree, and each can be killed. Whatever happens in which order, each
+    // object has one item in the end.
+    void anyOrderOfThingsKeepsAllItems() {
+        const QTemporaryDir memory("/dev/shm/XXXXXX");  // a disk would take minutes
+        QTimer reader;                                  // of the message that items were restored
+        reader.callOnTimeout([] {
+            if (auto *dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget())) dialog->accept();
+        });
+        reader.start(0);
+        for (int round = 0; round < 100; ++round) {
+            QRandomGenerator random(round);
+            w().DBName = memory.filePath(QString::number(round));
+            createEmptyDatabase(w().DBName);
+            w().DBOpenWentFine = false;  // it is saved by the steps below
+            Database file(w().DBName);
+            createTable(file, "MsgIDs");
+            std::optional<Received::Inbox> run;
+
+            const auto openWindow = [&] {
+                w().RecvMailStatTimer.stop();
+                if (!run) Received::hangMissingItems(file);
+                DB::ReadInTreeWidget(w());
+                if (run) w().RecvMailStatTimer.start(1000000);
+                KVTree::CheckTreeviewLog(w());
+            };
+            const auto seeEndOfRun = [&] {
+                w().RecvMailStatTimer.stop();
+                Received::hangMissingItems(file);
+                KVTree::takeInMails(w());
+            };
+            const auto any = [&]() -> QTreeWidgetItem * {
+                QVector<QTreeWidgetItem *> items;
+                for (QTreeWidgetItem *item : tree().items())
+                    if (!isRoot(itemId(item))) items << item;
+                return items.isEmpty() ? nullptr : items[random.bounded(items.size())];
+            };
+            const std::pair<const char *, std::function<void()>> steps[] = {
+                {"a page is made",
+                 [&] { showNew(w(), addObject(file, Root::Documents, Entry::Document, "Page"), {}); }},
+                {"one is moved",
+                 [&] {
+                     QTreeWidgetItem *item = any(), *target = any();
+                     if (!item || KVTree::isWithin(target, item)) return;
+                     item->parent()->removeChild(item);
+                     target->addChild(item);
+                 }},
+                {"one is deleted",
+                 [&] {
+                     if (QTreeWidgetItem *item = any())
+                         KVObject::Remove(w(), KVTree::TraverseTreeItem(item) << objectOf(item));
+                 }},
+                {"the tree is saved", [&] { KVTree::SaveTreeWidget(w()); }},
+                {"new mails are looked at",
+                 [&] {
+                     QVector<NewTreeRow> missing;
+                     for (const NewTreeRow &item : Received::missingItems(file))
+                         if (!tree().find(item.row.id)) missing << item;
+                     showBelow(w(), missing);
+                 }},
+                {"the window is killed", openWindow},
+                {"a run begins",
+                 [&] {
+                     if (run) return;
+                     run.emplace(file, "me@x.org");
+                     w().RecvMailStatTimer.start(1000000);
+                 }},
+                {"a mail comes",
+                 [&] {
+                     if (!run) return;
+                     const QByteArray sender = QByteArray::number(random.bounded(3));
+                     file.transaction([&] {
+                         const int id = run->store(Received::prepare(
+                             "From: " + sender + "@x.org\nContent-Type: application/pdf; name=a.pdf\n\nHi", {}));
+                         file.insert("MsgIDs", {{"moID", id}, {"kvMsgID", id}});
+                     });
+                 }},
+                {"the run ends",
+                 [&] {
+                     if (!run) return;
+                     file.transaction([&] { run->changeTree(); });
+                     run.reset();
+                     random.bounded(2) ? openWindow() : seeEndOfRun();
+                 }},
+                {"the run is killed", [&] {
+                     run.reset();
+                     random.bounded(2) ? openWindow() : seeEndOfRun();
+                 }}};
+            openWindow();
+            QStringList done;
+            for (int i = 0; i < 60; ++i) {
+                const auto &[name, act] = steps[random.bounded(int(std::size(steps)))];
+                act();
+                done << name;
+            }
+            run.reset();
+            seeEndOfRun();
+            KVTree::SaveTreeWidget(w());
+            QStringList items, objects;
+            for (const TreeRow &row : readTree(file))
+                if (!isRoot(row.id)) items << QString::number(row.id);
+            for (const Row &row : file.rows("select moID from MailObj union select mcID from MailContacts union "
+                                            "select docID from DocObj union select binID from binObj"))
+                objects << row[0].toString();
+            items.sort();
+            objects.sort();
+            QVERIFY2(items == objects, qPrintable(QString("Round %1: ").arg(round) + done.join(", ")));
+        }
     }
 
     void deletingAnAnswerKeepsTheInvitation() {
