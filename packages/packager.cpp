@@ -232,7 +232,6 @@ Object PackageMngr::store(KavettaM &w, const QVector<PackageItem> &items, const 
 void PackageMngr::SavePackage(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     if (!databaseIsOpen(w)) return;
-    if (w.RecvMailStatTimer.isActive()) return message(w, 3091);  // the tree is in its hands
     if (!QFile::exists(templateFile())) return message(w, 3099);
     QVector<PackageItem> items = gui.tvPackager->contents();
     for (const Page &page : pages(w)) {  // what the user has just written goes along

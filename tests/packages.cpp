@@ -222,10 +222,9 @@ void Packages::whatCannotBeSavedOrMergedLosesNothing() {
     const auto before = stored();
     const QByteArray path = qgetenv("PATH");
     {
-        DialogAnswers answers({"ok", "ok", "cancel", "pass", "ok"});
+        DialogAnswers answers({"ok", "cancel", "pass", "ok"});
         w().RecvMailStatTimer.start(1000000);
         gui().btnPackagerMerge->click();
-        gui().btnPackagerSave->click();
         w().RecvMailStatTimer.stop();
         gui().btnPackagerSave->click();
         qputenv("PATH", folder.path().toLocal8Bit());  // without GnuPG
