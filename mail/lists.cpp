@@ -173,18 +173,25 @@ void fillAnew(QTreeWidget *view, const QLineEdit *search, Found &found, const st
     QHash<QString, bool> isOpen;
     for (QTreeWidgetItemIterator row(view); *row; ++row)
         if ((*row)->childCount() > 0) isOpen[keyOf(*row)] = (*row)->isExpanded();
-    const QString marked = view->currentItem() ? keyOf(view->currentItem()) : QString();
-    const int top = view->verticalScrollBar()->value();
+    const QTreeWidgetItem *current = view->currentItem(), *fixed = current;
+    if (!current || !view->viewport()->rect().contains(view->visualItemRect(current).center()))
+        fixed = view->itemAt(0, 0);
+    const QString marked = current ? keyOf(current) : QString(), still = fixed ? keyOf(fixed) : QString();
+    const int height = fixed ? view->visualItemRect(fixed).top() : 0;
     fill();
     if (isSearched) found = rowsWith(view, search->text());
     const QSignalBlocker quiet(view);  // or a group that is opened opens the only one in it
+    const QTreeWidgetItem *stays = nullptr;
     for (QTreeWidgetItemIterator row(view); *row; ++row) {
         const QString key = keyOf(*row);
         if ((*row)->childCount() > 0) (*row)->setExpanded(isOpen.value(key, true));
         if (key == marked) view->setCurrentItem(*row);
+        if (key == still) stays = *row;
     }
-    view->doItemsLayout();
-    view->verticalScrollBar()->setValue(top);
+    if (!stays) return;
+    view->scrollToItem(stays, QTreeWidget::PositionAtTop);
+    QScrollBar &bar = *view->verticalScrollBar();
+    while (bar.value() > 0 && view->visualItemRect(stays).top() < height) bar.setValue(bar.value() - 1);
 }
 
 // A list that was never asked for shows the month as soon as it is looked at.

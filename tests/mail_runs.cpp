@@ -143,12 +143,14 @@ void MailRuns::staysAsItWasSorted() {
     gui().tvInbox->expandAll();
     gui().tvInbox->setCurrentItem(listed("Mail 5"));
     listed("Mail 6")->parent()->setExpanded(false);
+    const int height = gui().tvInbox->visualItemRect(listed("Mail 5")).top();
 
     w().RecvMailStatTimer.start(50);
     server->goOn();
     QTRY_VERIFY_WITH_TIMEOUT(!w().RecvMailStatTimer.isActive(), 30000);
     QVERIFY(listed("Mail 99") && listed("Mail 99")->parent()->isExpanded());
     QCOMPARE(gui().tvInbox->currentItem(), listed("Mail 5"));
+    QCOMPARE(gui().tvInbox->visualItemRect(listed("Mail 5")).top(), height);
     QVERIFY(!listed("Mail 6")->parent()->isExpanded());
     for (int start = 0; start < 2; ++start) {
         QStringList names;
