@@ -26,7 +26,6 @@ Object addObject(Database &db, int parent, int type, const QString &wholeName, c
         createTable(db, kind.table);  // a database made elsewhere may lack it
         db.insert(kind.table, row);
         journal(db, object);
-        if (whenAdded) whenAdded(db, object);
         return object;
     });
 }
@@ -80,10 +79,7 @@ QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, in
             copyRow(db, kindOf(file.type), file.id, newID, copy);
             copies << Copy{{newID, copy, file.type, file.name}, file.id};
         }
-        for (const Copy &made : copies) {
-            journal(db, made);
-            if (whenAdded) whenAdded(db, made);
-        }
+        for (const Copy &made : copies) journal(db, made);
         for (const QString &column : kind.alsoHtml + QStringList(kind.html)) {
             if (column.isEmpty() || newIDs.isEmpty()) continue;
             const QString sql = QString("select %1 from %2 where %3 = :copy").arg(column, kind.table, kind.key);

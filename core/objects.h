@@ -24,8 +24,8 @@ Object addObject(Database &db, int parent, int type, const QString &name, const 
 Object SaveBinData(Database &db, int parent, const QString &binDisplayName, const QString &binOrgFileName, int binType,
                    const QString &binFormatType, const QByteArray &binData);
 
-// Copies an object with what belongs to it and what else it owns. The text of the copy shows the copied pictures, so the
-// original can go. The copy comes first.
+// Copies an object with what belongs to it and what else it owns. The text of the copy shows the copied pictures, so
+// the original can go. The copy comes first.
 struct Copy : Object {
     int original;
 };
@@ -40,7 +40,3 @@ QSet<int> removeObjects(
 // The journal of what the stored tree doesn't know yet
 void journal(Database &db, const Object &added);
 QSet<int> deletedObjects(Database &db);
-
-// Told of each new object and each copy before it is committed. What it throws leaves nothing behind. The window
-// encrypts here what comes into an encrypted page.
-inline std::function<void(Database &, const Object &)> whenAdded;

@@ -31,15 +31,11 @@ std::optional<Text> readPage(KavettaM &w, int DBID) {
         "select docID, docType, docDisplayName, docCrDate, docModDate, docData from DocObj where docID=:DBID limit 1",
         {{"DBID", DBID}});
     if (row.isEmpty()) return {};
-    const auto html = Decrypt::DecryptText(w, DBID, row["docData"].toByteArray());
-    if (!html) return {};
-    return Text{row["docID"].toInt(),
-                row["docType"].toInt(),
-                row["docDisplayName"].toString(),
-                row["docCrDate"].toString(),
-                row["docModDate"].toString(),
-                *html,
-                Encrypt::isEncrypted(row["docData"].toByteArray())};
+    const auto text = Decrypt::DecryptText(w, DBID, row["docData"].toByteArray());
+    if (!text) return {};
+    return Text{row["docID"].toInt(),        row["docType"].toInt(),       row["docDisplayName"].toString(),
+                row["docCrDate"].toString(), row["docModDate"].toString(), text->html,
+                !text->password.isEmpty()};
 }
 
 void showText(KavettaM &w, QTextEdit *page, const QString &html) {
@@ -104,8 +100,8 @@ const HoldsObject editor([](const Ui_Kavetta &gui) -> Page {
 QString Doc::GetDocDataOnly(KavettaM &w, int DBID) {
     const Row row = Database(w.DBName).row("select docData from DocObj where docID=:DBID limit 1", {{"DBID", DBID}});
     if (row.isEmpty()) return "";
-    return Decrypt::DecryptText(w, DBID, row["docData"].toByteArray(), Decrypt::OnFailure::Silent)
-        .value_or(GetMsgText(3557));
+    const auto text = Decrypt::DecryptText(w, DBID, row["docData"].toByteArray(), Decrypt::OnFailure::Silent);
+    return text ? text->html : GetMsgText(3557);
 }
 
 bool Doc::GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
@@ -190,7 +186,7 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
                                    {"docCrDate", now},
                                    {"docModDate", now},
                                    {"docAttachmentIDs", "0"},
-                                   {"docData", begun ? Encrypt::textOf(w, gui.stabDocEdit).html : ""}});
+                                   {"docData", begun ? Encrypt::textOf(w, db, gui.stabDocEdit).html : ""}});
     if (openObject(gui.stabDocEdit) > 0) gui.chkDocEditEncrypt->setChecked(false);  // that was for the page before
     gui.chkDocEditSaveAsNote->setChecked(note);  // not earlier: it is also what the page before was saved as
     gui.txtDocEditor->clear();
@@ -206,7 +202,7 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
     setOpenObject(gui.stabDocEdit, page.id);
     writeOnPage(w, gui.stabDocEdit);
 
-    const QString html = Encrypt::textOf(w, gui.stabDocEdit).html;
+    const QString html = Encrypt::textOf(w, db, gui.stabDocEdit).html;
     db.run(
         "update DocObj set docData=:docData, docSizeExclAttachments=:size, docSizeInclAttachments=:size "
         "where docID=:DBID",
@@ -220,28 +216,32 @@ void Doc::SaveDoc(KavettaM &w) {
     if (isRoot(DBID)) return;
     const QString title = NameSanatize(gui.txtDocEditTitle->text());
     const int docType = gui.chkDocEditSaveAsNote->isChecked() ? Entry::Note : Entry::Document;
-    const QString data = Encrypt::textOf(w, gui.stabDocEdit).html, now = timeStamp();
+    const QString now = timeStamp();
     Database db(w.DBName);
+    const Encrypt::PageText text = Encrypt::textOf(w, db, gui.stabDocEdit);
     QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
     const QVariant owner = item && item->parent()
                                ? itemId(item->parent())
                                : db.value("select docBelongsToID from DocObj where docID=:DBID", {{"DBID", DBID}});
-    const int changed = db.run(
-        "update DocObj set docType=:docType, docBelongsToID=:docBelongsToID, "
-        "docSizeExclAttachments=:size, docSizeInclAttachments=:size, "
-        "docnofAttachments=:docnofAttachments, docDisplayName=:docDisplayName, "
-        "docModDate=:docModDate, docAttachmentIDs='0', docData=:docData where docID=:DBID",
-        {{"docType", docType},
-         {"docBelongsToID", owner},
-         {"size", data.size()},
-         {"docnofAttachments", item ? item->childCount() : 0},
-         {"docDisplayName", title},
-         {"docModDate", now},
-         {"docData", data},
-         {"DBID", DBID}});
-    if (changed == 0)
-        throw Failure(
-            "This page is no longer in the database, so it was not saved. Copy its text into a new document.");
+    db.transaction([&] {
+        text.storeFiles();
+        const int changed = db.run(
+            "update DocObj set docType=:docType, docBelongsToID=:docBelongsToID, "
+            "docSizeExclAttachments=:size, docSizeInclAttachments=:size, "
+            "docnofAttachments=:docnofAttachments, docDisplayName=:docDisplayName, "
+            "docModDate=:docModDate, docAttachmentIDs='0', docData=:docData where docID=:DBID",
+            {{"docType", docType},
+             {"docBelongsToID", owner},
+             {"size", text.html.size()},
+             {"docnofAttachments", item ? item->childCount() : 0},
+             {"docDisplayName", title},
+             {"docModDate", now},
+             {"docData", text.html},
+             {"DBID", DBID}});
+        if (changed == 0)
+            throw Failure(
+                "This page is no longer in the database, so it was not saved. Copy its text into a new document.");
+    });
     gui.lblDocEditModDateData->setText(now);
     setOpenObject(gui.stabDocEdit, DBID);
     if (openObject(gui.stabDocView) == DBID) {  // it shows the words before

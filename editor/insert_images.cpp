@@ -17,6 +17,7 @@
 #include "core/richtext.h"
 #include "editor/edit.h"
 #include "editor/images.h"
+#include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -49,15 +50,18 @@ static void addPicture(KavettaM &w, int parent, int owner, int DBID, const QStri
     if (!picture.save(&data, "PNG")) throw Failure("There is no picture to store.");
     const QString now = timeStamp();
     Database db(w.DBName);
-    const Object object = addObject(db, parent, 503, name,
-                                    {{"binID", DBID},
-                                     {"binBelongsToID", owner},
-                                     {"binOrgFileName", name},
-                                     {"binFormatType", GetFormatType("png").FormatData},
-                                     {"binCrDate", now},
-                                     {"binModDate", now},
-                                     {"binSize", data.size()},
-                                     {"binData", data.data()}});
+    Object object;
+    Encrypt::filesFor(w, owner)(db, [&] {
+        object = addObject(db, parent, 503, name,
+                           {{"binID", DBID},
+                            {"binBelongsToID", owner},
+                            {"binOrgFileName", name},
+                            {"binFormatType", GetFormatType("png").FormatData},
+                            {"binCrDate", now},
+                            {"binModDate", now},
+                            {"binSize", data.size()},
+                            {"binData", data.data()}});
+    });
     showMade(w, object, "_image.png");
 }
 
@@ -91,9 +95,11 @@ static void insertCopies(KavettaM &w, const QList<QTreeWidgetItem *> &pictures) 
     }
     Database db(w.DBName);
     QVector<QVector<Copy>> copies;  // each with what belongs to it
-    db.transaction([&] {
-        for (const QTreeWidgetItem *item : pictures)
-            copies << copyObject(db, itemId(item), itemType(item), item->text(0), active.DBID);
+    Encrypt::filesFor(w, active.DBID)(db, [&] {
+        db.transaction([&] {
+            for (const QTreeWidgetItem *item : pictures)
+                copies << copyObject(db, itemId(item), itemType(item), item->text(0), active.DBID);
+        });
     });
     for (int i = 0; i < copies.size(); ++i) {
         showCopies(w, copies[i]);
@@ -149,7 +155,9 @@ static void insertPictureFile(KavettaM &w, const QString &path) {
     const QImage room = roomFor(data, widestInText);
     if (room.isNull()) throw Refused("This picture can't be shown. " + whyNoPicture(data));
     Database db(w.DBName);
-    const Object object = ImportImageFile(db, path, itemId(place->parent), place->owner);
+    Object object;
+    Encrypt::filesFor(w, place->owner)(
+        db, [&] { object = ImportImageFile(db, path, itemId(place->parent), place->owner); });
     showMade(w, object, "_image.png");
     insertPicture(w, active.txtEditor, room, object.id);
 }

@@ -1,6 +1,5 @@
 // Objects as a whole, and the user's commands for them
 #include <QCheckBox>
-#include <QPointer>
 #include <QTextBlock>
 #include <QTextEdit>
 
@@ -35,55 +34,76 @@ struct Part {
     QStringList columns = kind->encrypted;
 };
 
-// What takes the place of the values that are still plain
-Values encryptedValues(Database &db, const Part &part, const QString &password) {
-    const Kind &kind = *part.kind;
-    if (part.columns.isEmpty()) return {};
-    const QString from = QString(" from %1 where %2=:DBID limit 1").arg(kind.table, kind.key);
-    const Row row = db.row("select " + part.columns.join(", ") + from, {{"DBID", part.DBID}});
-    Values values;
-    for (const QString &column : part.columns) {
-        const QByteArray plain = row[column].toByteArray();
-        if (Encrypt::isEncrypted(plain)) continue;
-        if (column != kind.html) {
-            values << std::pair(column, QVariant(Encrypt::EncryptData(plain, password)));
-            continue;
-        }
-        const bool isMail = kind.table == "MailObj";
-        const QString html = QString::fromUtf8(plain);
-        values << std::pair(column,
-                            QVariant(Encrypt::EncryptText(isMail ? mailPage(db, part.DBID, html) : html, password)));
-        if (isMail)
-            values << std::pair(QString("moTextBody"), values.last().second) << std::pair(QString("moData"), "");
-    }
-    return values;
-}
+// What takes the place of stored values. It waits beside the database until the last one is ready: no other program
+// waits for that, and it may be too much for the memory.
+class NewValues {
+public:
+    explicit NewValues(Database &db) : db(db) { db.run("create temp table if not exists NewValues (value)"); }
 
-// All of these or none. The values wait beside the database until the last one is encrypted: no other program waits for
-// that, and they may be too much for the memory.
-void encrypt(Database &db, const QVector<Part> &parts, const QString &password) {
-    db.run("create temp table if not exists Encrypted (part integer, name text, value text)");
-    db.run("delete from temp.Encrypted");
-    for (int i = 0; i < parts.size(); ++i)
-        for (const auto &[column, value] : encryptedValues(db, parts[i], password))
-            db.run("insert into temp.Encrypted values (:part, :name, cast(:value as text))",
-                   {{"part", i}, {"name", column}, {"value", value}});
-    const QVector<Row> values = db.rows("select rowid as row, part, name from temp.Encrypted");
-    if (values.isEmpty()) return;
-    db.transaction([&] {
-        for (const Row &value : values) {
-            const Part &part = parts[value["part"].toInt()];
-            const QString read = "select value from temp.Encrypted where rowid=:row",
-                          write = QString("update %1 set %2=(%3) where %4=:DBID");
-            const Values row = {{"row", value["row"]}};
-            if (part.kind->table == "TIMObj")  // all days of an appointment have one text
-                encryptTexts(db, part.DBID, db.value(read, row).toString());
-            else
-                db.run(write.arg(part.kind->table, value["name"].toString(), read, part.kind->key),
-                       row + Values{{"DBID", part.DBID}});
+    void add(const Part &part, const QString &column, const QVariant &value) {
+        const bool isLarge = value.type() == QVariant::ByteArray;  // encrypted it is text like any other
+        const bool isText = isLarge && Encrypt::isEncrypted(value.toByteArray());
+        db.run(QString("insert into temp.NewValues values (%1)").arg(isText ? "cast(:value as text)" : ":value"),
+               {{"value", value}});
+        values << Value{part, column, db.value("select last_insert_rowid()")};
+    }
+
+    // What is still plain of these objects
+    void encrypt(const QVector<Part> &parts, const QString &password) {
+        for (const Part &part : parts) encrypt(part, password);
+    }
+
+    void store() const {  // all of them or none
+        db.transaction([&] {
+            for (const auto &[part, column, row] : values) {
+                const QString read = "select value from temp.NewValues where rowid=:row";
+                if (part.kind->table == "TIMObj")  // all days of an appointment have one text
+                    encryptTexts(db, part.DBID, db.value(read, {{"row", row}}).toString());
+                else
+                    db.run(QString("update %1 set %2=(%3) where %4=:DBID")
+                               .arg(part.kind->table, column, read, part.kind->key),
+                           {{"row", row}, {"DBID", part.DBID}});
+                db.run("delete from temp.NewValues where rowid=:row", {{"row", row}});
+            }
+        });
+    }
+
+private:
+    void encrypt(const Part &part, const QString &password) {
+        const Kind &kind = *part.kind;
+        if (part.columns.isEmpty()) return;
+        const QString from = QString(" from %1 where %2=:DBID limit 1").arg(kind.table, kind.key);
+        const Row row = db.row("select " + part.columns.join(", ") + from, {{"DBID", part.DBID}});
+        for (const QString &column : part.columns) {
+            const QByteArray plain = row[column].toByteArray();
+            if (Encrypt::isEncrypted(plain)) continue;
+            if (column != kind.html) {
+                add(part, column, Encrypt::EncryptData(plain, password));
+                continue;
+            }
+            const bool isMail = kind.table == "MailObj";
+            const QString html = QString::fromUtf8(plain);
+            const QString secret = Encrypt::EncryptText(isMail ? mailPage(db, part.DBID, html) : html, password);
+            add(part, column, secret);
+            if (!isMail) continue;
+            add(part, "moTextBody", secret);
+            add(part, "moData", "");
         }
-    });
-    db.run("delete from temp.Encrypted");
+    }
+
+    struct Value {
+        Part part;
+        QString column;
+        QVariant row;  // where it waits
+    };
+    Database &db;
+    QVector<Value> values;
+};
+
+void encrypt(Database &db, const QVector<Part> &parts, const QString &password) {
+    NewValues values(db);
+    values.encrypt(parts, password);
+    values.store();
 }
 
 bool canBeEncrypted(int type) { return type != Entry::DatabaseFile && !kindOf(type).encrypted.isEmpty(); }
@@ -115,10 +135,9 @@ QVector<Part> besidesText(KavettaM &w, Database &db, const Page &page) {
 }
 
 // The text of a page is about to be stored readable again.
-void offerToDecrypt(KavettaM &w, const Page &page) {
+void offerToDecrypt(KavettaM &w, Database &db, const Page &page, NewValues &values) {
     const int DBID = openObject(page.widget);
     if (!page.encrypt || DBID <= 0) return;
-    Database db(w.DBName);
     const auto valueOf = [&](const Part &part, const QString &what) {
         const QString sql = QString("select %1 from %2 where %3=:DBID").arg(what, part.kind->table, part.kind->key);
         return db.value(sql, {{"DBID", part.DBID}});
@@ -143,13 +162,11 @@ void offerToDecrypt(KavettaM &w, const Page &page) {
     for (const Part &part : qAsConst(closed))
         for (const QString &column : part.columns) {
             const QByteArray stored = valueOf(part, column).toByteArray();
-            QVariant plain;
             if (column != part.kind->html) {
-                if (const auto data = Decrypt::DecryptData(w, stored)) plain = *data;
-            } else if (const auto html = Decrypt::DecryptText(w, part.DBID, stored)) {
-                plain = *html;
+                if (const auto data = Decrypt::DecryptData(w, stored)) values.add(part, column, *data);
+            } else if (const auto text = Decrypt::DecryptText(w, part.DBID, stored)) {
+                values.add(part, column, text->html);
             }
-            if (plain.isValid()) db.update(part.kind->table, {part.kind->key, part.DBID}, {{column, plain}});
         }
 }
 
@@ -217,30 +234,42 @@ static QString htmlOf(const QTextDocument &text) {
     });
 }
 
-Encrypt::PageText Encrypt::textOf(KavettaM &w, const QWidget *widget) {
+Encrypt::PageText Encrypt::textOf(KavettaM &w, Database &db, const QWidget *widget) {
     const Page page = pageOf(w, widget);
     const QTextDocument &text = *page.editor->document();
     const QString html = htmlOf(text);
-    if (!isTicked(page)) {
-        offerToDecrypt(w, page);
-        return {html, wordsOf(text), html.size()};
+    PageText written{html, {}, html.size(), {}};
+    NewValues files(db);
+    if (isTicked(page)) {
+        const QString password = passwordOf(w, db, openObject(widget), page.type);
+        written.html = written.words = EncryptText(html, password);
+        files.encrypt(besidesText(w, db, page), password);
+    } else {
+        written.words = wordsOf(text);
+        offerToDecrypt(w, db, page, files);
     }
-    Database db(w.DBName);
-    const QString password = passwordOf(w, db, openObject(widget), page.type), secret = EncryptText(html, password);
-    encrypt(db, besidesText(w, db, page), password);
-    return {secret, secret, html.size()};
+    written.storeFiles = [files] { files.store(); };
+    return written;
 }
 
-void Encrypt::watchNewFiles(KavettaM &w) {
-    whenAdded = [window = QPointer(&w)](Database &db, const Object &object) {
-        if (!window || kindOf(object.type).data.isEmpty()) return;
-        for (const Page &page : pages(*window)) {
-            if (!isTicked(page)) continue;
-            const int owner = openObject(page.widget);
-            for (const Part &file : filesOf(db, owner, page.type))
-                if (file.DBID == object.id) encrypt(db, {file}, passwordOf(*window, db, owner, page.type));
-        }
-    };
+Encrypt::AddFiles Encrypt::filesFor(KavettaM &w, int owner) {
+    for (const Page &page : pages(w)) {
+        if (openObject(page.widget) != owner || !isTicked(page)) continue;
+        Database db(w.DBName);
+        const QString password = passwordOf(w, db, owner, page.type);
+        return [owner, type = page.type, password](Database &db, const std::function<void()> &add) {
+            db.transaction([&] {
+                QSet<int> before;
+                for (const Part &file : filesOf(db, owner, type)) before << file.DBID;
+                add();
+                QVector<Part> added;
+                for (const Part &file : filesOf(db, owner, type))
+                    if (!before.contains(file.DBID)) added << file;
+                encrypt(db, added, password);
+            });
+        };
+    }
+    return [](Database &, const std::function<void()> &add) { add(); };
 }
 
 bool Encrypt::EncryptTreeItem(KavettaM &w, int DBID, int IDType, const QString &password) {

@@ -35,34 +35,6 @@ QByteArray encrypted(const QByteArray &plain, const QString &password, const QSt
     return Encrypt::mark + GnuPG::encrypt(plain, password, remarks);
 }
 
-std::optional<GnuPG::Opened> openMessage(KavettaM &w, const QByteArray &message, Decrypt::OnFailure onFailure,
-                                         const QString &target = {}) {
-    const auto decrypt = [&](const QStringList &passwords) {
-        if (target.isEmpty()) return GnuPG::decrypt(message, passwords);
-        std::optional<GnuPG::Opened> opened;
-        const double size = message.size() / 1.36;  // once it is no longer armoured
-        LongWork(w).run([&] { opened = GnuPG::decrypt(message, passwords, target); },
-                        [&] { return qMin(1.0, QFileInfo(target).size() / size); });
-        return opened;
-    };
-    try {
-        auto opened = decrypt(known(w));
-        for (QString question = GetMsgHTML(3550); !opened && onFailure == Decrypt::OnFailure::Ask;
-             question = GetMsgHTML(3551)) {
-            const auto entered = prompt(w, question, {}, {400, 100}, QLineEdit::Password, GetMsgText(3054));
-            if (!entered) return {};
-            const BusyCursor busy;
-            opened = decrypt({*entered});
-            if (opened) w.PasswdsOfOthers << *entered;
-        }
-        if (opened) lastThatFitted = opened->password;
-        return opened;
-    } catch (const Failure &failure) {
-        if (onFailure == Decrypt::OnFailure::Ask) messageHtml(w, failure.html);
-        return {};
-    }
-}
-
 // The numbers that a text names are those of the day when it was encrypted. The remarks name the same objects in the
 // same order, as they are called now. Texts from before there were remarks show what belongs to them.
 QString withPresentNumbers(KavettaM &w, int DBID, const QByteArray &stored, const QString &html) {
@@ -85,9 +57,40 @@ QString withPresentNumbers(KavettaM &w, int DBID, const QByteArray &stored, cons
 
 }  // namespace
 
+std::optional<GnuPG::Opened> Decrypt::openMessage(KavettaM &w, const QByteArray &message, OnFailure onFailure,
+                                                  const QString &target) {
+    const auto decrypt = [&](const QStringList &passwords) {
+        if (target.isEmpty()) return GnuPG::decrypt(message, passwords);
+        std::optional<GnuPG::Opened> opened;
+        const double size = message.size() / 1.36;  // once it is no longer armoured
+        LongWork(w).run([&] { opened = GnuPG::decrypt(message, passwords, target); },
+                        [&] { return qMin(1.0, QFileInfo(target).size() / size); });
+        return opened;
+    };
+    try {
+        auto opened = decrypt(known(w));
+        for (QString question = GetMsgHTML(3550); !opened && onFailure == OnFailure::Ask; question = GetMsgHTML(3551)) {
+            const auto entered = prompt(w, question, {}, {400, 100}, QLineEdit::Password, GetMsgText(3054));
+            if (!entered) return {};
+            const BusyCursor busy;
+            opened = decrypt({*entered});
+            if (opened) w.PasswdsOfOthers << *entered;
+        }
+        if (opened) lastThatFitted = opened->password;
+        return opened;
+    } catch (const Failure &failure) {
+        if (onFailure == OnFailure::Ask) messageHtml(w, failure.html);
+        return {};
+    }
+}
+
+bool Encrypt::isPrivate(const KavettaM &w, const QString &password) {
+    return hasPassword(w.PasswdPrivate) && password == w.PasswdPrivate && password != w.PasswdPublic;
+}
+
 QString Encrypt::passwordOf(KavettaM &w, const QByteArray &stored) {
     const auto opened =
-        isEncrypted(stored) ? openMessage(w, messageIn(stored), Decrypt::OnFailure::Silent) : std::nullopt;
+        isEncrypted(stored) ? Decrypt::openMessage(w, messageIn(stored), Decrypt::OnFailure::Silent) : std::nullopt;
     return opened ? opened->password : w.PasswdPrivate;
 }
 
@@ -123,10 +126,6 @@ std::optional<QByteArray> Decrypt::DecryptData(KavettaM &w, const QByteArray &st
     return opened ? std::optional(opened->plain) : std::nullopt;
 }
 
-bool Decrypt::openedPrivately(const KavettaM &w) {
-    return hasPassword(w.PasswdPrivate) && lastThatFitted == w.PasswdPrivate && w.PasswdPrivate != w.PasswdPublic;
-}
-
 std::function<QByteArray(const QByteArray &)> Decrypt::withKnownPasswords(const KavettaM &w) {
     return [passwords = known(w)](const QByteArray &stored) {
         if (!Encrypt::isEncrypted(stored)) return stored;
@@ -135,9 +134,10 @@ std::function<QByteArray(const QByteArray &)> Decrypt::withKnownPasswords(const 
     };
 }
 
-std::optional<QString> Decrypt::DecryptText(KavettaM &w, int DBID, const QByteArray &stored, OnFailure onFailure) {
-    const auto plain = DecryptData(w, stored, onFailure);
-    if (!plain) return {};
-    const QString html = QString::fromUtf8(*plain);
-    return Encrypt::isEncrypted(stored) ? withPresentNumbers(w, DBID, stored, html) : html;
+std::optional<Decrypt::Text> Decrypt::DecryptText(KavettaM &w, int DBID, const QByteArray &stored,
+                                                  OnFailure onFailure) {
+    if (!Encrypt::isEncrypted(stored)) return Text{QString::fromUtf8(stored), {}};
+    const auto opened = openMessage(w, messageIn(stored), onFailure);
+    if (!opened) return {};
+    return Text{withPresentNumbers(w, DBID, stored, QString::fromUtf8(opened->plain)), opened->password};
 }

@@ -9,6 +9,9 @@
 
 class Database;
 class KavettaM;
+namespace GnuPG {
+struct Opened;
+}
 class QWidget;
 struct Page;
 
@@ -17,20 +20,26 @@ struct Page;
 // with theirs. What is saved again keeps the password that opened it.
 namespace Encrypt {
 
-// What a page stores as its text. While its box "Encrypt" is ticked that is encrypted, and before this returns so are
-// the files of its object and the PDFs that were made of it. Throws when it can't be: the page and what is stored
-// stay as they are then. When the box was ticked the last time, the user may have the files readable again, too.
+// What a page stores as its text, by this connection. While its box "Encrypt" is ticked that is encrypted, and so are
+// the files of its object and the PDFs that were made of it. When the box was ticked the last time, the user may have
+// the files readable again, too. Throws when one of them can't be, and has changed nothing.
 struct PageText {
     QString html;
-    QString words;  // without their looks; those of an encrypted page are its html
-    int size;       // of what was written
+    QString words;                     // without their looks; those of an encrypted page are its html
+    int size;                          // of what was written
+    std::function<void()> storeFiles;  // in the transaction that stores the text
 };
-PageText textOf(KavettaM &w, const QWidget *page);
+PageText textOf(KavettaM &w, Database &db, const QWidget *page);
 // The same for a text that is stored elsewhere
 QString ifTicked(KavettaM &w, const Page &page, const QString &html);
 bool isTicked(const Page &page);
-// Files that come into such a page are encrypted before they are committed, whoever adds them.
-void watchNewFiles(KavettaM &w);
+// Whoever adds files to an object does it by this function, also in another thread. While the object is on a page whose
+// box is ticked, they are encrypted before they are committed.
+using AddFiles = std::function<void(Database &, const std::function<void()> &add)>;
+AddFiles filesFor(KavettaM &w, int owner);
+
+// Whether this password is for the user's eyes alone
+bool isPrivate(const KavettaM &w, const QString &password);
 
 // The password for what takes the place of a stored value; the private one when that is plain.
 QString passwordOf(KavettaM &w, const QByteArray &stored);
@@ -61,24 +70,28 @@ namespace Decrypt {
 // quits, so he is asked once for an object and all that it owns.
 enum class OnFailure { Ask, Silent };
 
-// The plain value; a value without the mark as it is; none when it stays closed, and the user knows why. With a target,
-// an empty file, the value goes there.
+// An armoured message; none when it stays closed, and the user knows why. With a target, an empty file, the value goes
+// there.
+std::optional<GnuPG::Opened> openMessage(KavettaM &w, const QByteArray &message, OnFailure onFailure = OnFailure::Ask,
+                                         const QString &target = {});
+// The same for a stored value. One without the mark is given as it is.
 std::optional<QByteArray> DecryptData(KavettaM &w, const QByteArray &stored, OnFailure onFailure = OnFailure::Ask,
                                       const QString &target = {});
 // The same for other threads, with the passwords that are known now. Gives nothing for what stays closed.
 std::function<QByteArray(const QByteArray &stored)> withKnownPasswords(const KavettaM &w);
 // The text of an object. It may have come from a stranger, who can't know which pictures are the user's: it names those
 // that came with it and no others.
-std::optional<QString> DecryptText(KavettaM &w, int DBID, const QByteArray &stored,
-                                   OnFailure onFailure = OnFailure::Ask);
+struct Text {
+    QString html;
+    QString password;  // that has opened it; empty for what is stored in the clear
+};
+std::optional<Text> DecryptText(KavettaM &w, int DBID, const QByteArray &stored, OnFailure onFailure = OnFailure::Ask);
 
-// Whether it was the private password that has opened the last value
-bool openedPrivately(const KavettaM &w);
-
-// Mails of other programs can hold an armoured message. Gives the page in it, which shows the files of this mail, or
-// the mail as it is when it stays closed.
+// Mails of other programs can hold an armoured message. Gives the page in it, which shows the files of this mail; none
+// when it stays closed.
 bool holdsPGPMessage(const QString &HTMLBody);
-QString DecryptPGPMessage(KavettaM &w, int moID, const QString &HTMLBody, OnFailure onFailure = OnFailure::Ask);
+std::optional<Text> DecryptPGPMessage(KavettaM &w, int moID, const QString &HTMLBody,
+                                      OnFailure onFailure = OnFailure::Ask);
 
 }  // namespace Decrypt
 

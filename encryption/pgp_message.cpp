@@ -4,6 +4,7 @@
 #include "core/references.h"
 #include "core/richtext.h"
 #include "encryption/encryption.h"
+#include "encryption/gnupg.h"
 #include "mainwindow/kavettam.h"
 
 static const QString begin = "-----BEGIN PGP MESSAGE-----", end = "-----END PGP MESSAGE-----";
@@ -20,20 +21,21 @@ static QByteArray inLines(const QString &messageHtml) {
 
 bool Decrypt::holdsPGPMessage(const QString &HTMLBody) { return HTMLBody.contains(begin); }
 
-QString Decrypt::DecryptPGPMessage(KavettaM &w, int moID, const QString &HTMLBody, OnFailure onFailure) {
+std::optional<Decrypt::Text> Decrypt::DecryptPGPMessage(KavettaM &w, int moID, const QString &HTMLBody,
+                                                        OnFailure onFailure) {
     const int from = HTMLBody.indexOf(begin), to = HTMLBody.indexOf(end);
-    if (to <= 0) return HTMLBody;
+    if (to <= 0) return {};
     const QString message = HTMLBody.mid(from, qMax(0, to + end.size() - from));
-    const auto plain = DecryptData(w, Encrypt::mark + inLines(message), onFailure);
-    if (!plain) return HTMLBody;
+    const auto opened = openMessage(w, inLines(message), onFailure);
+    if (!opened) return {};
 
     // The page names its pictures by their numbers in the sender's database. They came along in their order.
-    const QString page = QString::fromUtf8(*plain);
-    if (!Qt::mightBeRichText(page)) return page;
+    const QString page = QString::fromUtf8(opened->plain);
+    if (!Qt::mightBeRichText(page)) return Text{page, opened->password};
     const QVector<int> sent = namedIn(page);
     const auto received =
         Database(w.DBName).rows("select binID from binObj where binBelongsToID=:moID order by binID", {{"moID", moID}});
     QHash<int, int> newIDs;
     for (int i = 0; i < qMin(sent.size(), received.size()); ++i) newIDs[sent[i]] = received[i]["binID"].toInt();
-    return renumbered(page, newIDs, Others::Go);
+    return Text{renumbered(page, newIDs, Others::Go), opened->password};
 }

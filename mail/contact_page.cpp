@@ -85,7 +85,7 @@ Fill read(KavettaM &w, int DBID) {
     if (!contact) throw Failure("This contact is no longer in the database.");
     const auto notes = Decrypt::DecryptText(w, DBID, contact->Notes);
     if (!notes) return {};
-    return [&w, contact = *contact, notes = *notes] {
+    return [&w, contact = *contact, notes = notes->html] {
         show(w.KVGui, contact);
         showHtml(w, w.KVGui.txtContactsEditor, notes);
     };
@@ -103,10 +103,14 @@ int save(KavettaM &w, int DBID) {
         if (contact.NickName.isEmpty()) contact.NickName = contact.MailAddress;
         gui.txtContactsNickName->setText(contact.NickName);
     }
-    contact.Notes = Encrypt::textOf(w, gui.tabContacts).html.toUtf8();
     Database db(w.DBName);
-    if (!saveContact(db, contact))
-        throw Failure("This contact is no longer in the database, so it was not saved. Make a new one to keep it.");
+    const Encrypt::PageText notes = Encrypt::textOf(w, db, gui.tabContacts);
+    contact.Notes = notes.html.toUtf8();
+    db.transaction([&] {
+        notes.storeFiles();
+        if (!saveContact(db, contact))
+            throw Failure("This contact is no longer in the database, so it was not saved. Make a new one to keep it.");
+    });
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID)) item->setText(0, contact.NickName);
     DB::ReadInMailContacts(w);
     tellSaved(w, contact.NickName);

@@ -102,17 +102,16 @@ std::optional<Mail::Text> Mail::readText(KavettaM &w, const MailRecord &mail, bo
         isEncrypted = Encrypt::isEncrypted(words.toUtf8());
         const auto page = Decrypt::DecryptText(w, mail.moID, words.toUtf8(), onFailure);
         if (!page) return {};
-        words = *page;
-        isPrivate = isEncrypted && Decrypt::openedPrivately(w);
+        words = page->html;
+        isPrivate = Encrypt::isPrivate(w, page->password);
     }
     if (Decrypt::holdsPGPMessage(words)) {
         isEncrypted = true;
-        const QString message = Decrypt::DecryptPGPMessage(w, mail.moID, words, onFailure);
-        if (message != words) {
-            isPlain = !Qt::mightBeRichText(message);
-            isPrivate |= Decrypt::openedPrivately(w);
+        if (const auto message = Decrypt::DecryptPGPMessage(w, mail.moID, words, onFailure)) {
+            words = message->html;
+            isPlain = !Qt::mightBeRichText(words);
+            isPrivate |= Encrypt::isPrivate(w, message->password);
         }
-        words = message;
     }
     if (isPlain) return Text{{}, tamedText(words), isEncrypted, isPrivate};
     Database db(w.DBName);

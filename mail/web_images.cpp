@@ -82,10 +82,9 @@ void Mail::GetImagesForEmail(KavettaM &w) {
     Database db(w.DBName);
     const auto mail = readMail(db, DBID);
     if (!mail || !KVTree::TreeViewNodeSearchByID(w, DBID)) return;
-    const QByteArray stored = mail->moHTMLBody.toUtf8();
-    const auto page = Decrypt::DecryptText(w, DBID, stored);
+    const auto page = Decrypt::DecryptText(w, DBID, mail->moHTMLBody.toUtf8());
     if (!page) return;
-    const QString html = *page;
+    const QString html = page->html, password = page->password;
     const QVector<RemoteImage> images = remoteImages(html);
     QStringList addresses;
     for (const RemoteImage &image : images) addresses << image.address;
@@ -93,10 +92,9 @@ void Mail::GetImagesForEmail(KavettaM &w) {
     auto pictures = fetch(w, addresses);
     if (pictures.isEmpty()) return message(w, 9131);
 
-    const bool secret = Encrypt::isEncrypted(stored);
-    const QString password = Encrypt::passwordOf(w, stored);
-    const auto encrypted = [&](const QString &text) { return secret ? Encrypt::EncryptText(text, password) : text; };
-    if (secret)
+    const bool isSecret = !password.isEmpty();
+    const auto encrypted = [&](const QString &text) { return isSecret ? Encrypt::EncryptText(text, password) : text; };
+    if (isSecret)
         for (QByteArray &picture : pictures) picture = Encrypt::EncryptData(picture, password);
     const auto added = db.transaction([&] { return storePictures(db, DBID, html, images, pictures, encrypted); });
     for (const Object &picture : added) showNew(w, picture, "_image.png");

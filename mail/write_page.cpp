@@ -117,6 +117,7 @@ void showMail(KavettaM &w, const MailRecord &mail, const Mail::Text &text) {
 // A letter to nobody keeps its owner, and one whose account is gone its sender.
 void store(KavettaM &w, Database &db, int DBID, int owner, const Encrypt::PageText &mail) {
     const Ui_Kavetta &gui = w.KVGui;
+    mail.storeFiles();
     const QString sender = gui.cbxEmailSender->currentData(TypeRole).toString();
     const QString subject = gui.txtEmailSendSubject->text();
     const QString to = w.ComboBox2List(gui.cbxEmailSendTo), cc = w.ComboBox2List(gui.cbxEmailSendCc);
@@ -226,7 +227,8 @@ int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, const QVec
         setOpenObject(gui.stabEmailSend, 0);  // first: if the new one can't be stored, the old one isn't an empty page
         setWords(gui.txtEmailEditor, {});
     }
-    const Encrypt::PageText text = Encrypt::textOf(w, gui.stabEmailSend);  // or all stays as it is
+    Database db(w.DBName);
+    const Encrypt::PageText text = Encrypt::textOf(w, db, gui.stabEmailSend);  // or all stays as it is
     prepare(gui);
     for (QLineEdit *field : {gui.txtEmailSendTo, gui.txtEmailSendCc}) field->clear();
     for (QComboBox *people : {gui.cbxEmailSendTo, gui.cbxEmailSendCc}) people->clear();
@@ -234,7 +236,6 @@ int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, const QVec
     gui.txtEmailEditor->setAcceptRichText(true);
     fillPeople(w, gui.cbxEmailSendTo, to);
     if (!begun) gui.cbxEmailSender->setCurrentIndex(0);  // the default account
-    Database db(w.DBName);
     const QString written = gui.txtEmailSendSubject->text();
     const Object mail = addObject(db, parent ? *parent : placeForNew(w, Root::Contacts), Entry::Email, nameFor(written),
                                   {{"moBelongsToID", Root::Contacts},
@@ -286,7 +287,7 @@ std::optional<Mail::Saved> Mail::SaveEmail(KavettaM &w) {
                            item && item->parent() ? itemId(item->parent()) : Root::Contacts);
     for (QLineEdit *people : {gui.txtEmailSendTo, gui.txtEmailSendCc}) takeTyped(people);
     const QVector<Address> people = readAddresses(w.ComboBox2List(gui.cbxEmailSendTo));
-    const Encrypt::PageText mail = Encrypt::textOf(w, gui.stabEmailSend);
+    const Encrypt::PageText mail = Encrypt::textOf(w, db, gui.stabEmailSend);
     QVector<Object> added;
     db.transaction([&] { store(w, db, DBID, ownerAmong(db, w, people, added), mail); });
     for (const Object &contact : added) showNew(w, contact, "_folder.png");
@@ -324,7 +325,8 @@ int Mail::answer(KavettaM &w, int DBID, int parent, const QVector<Address> &to, 
     gui.cbxEmailSender->setCurrentIndex(qMax(0, gui.cbxEmailSender->currentIndex()));
     const int draft = writeOnCopy(w, DBID, "OUT: " + nameFor(mail->moSubject), parent);
     writeOnPage(w, gui.stabEmailSend);
-    store(w, db, draft, parent, Encrypt::textOf(w, gui.stabEmailSend));
+    const Encrypt::PageText written = Encrypt::textOf(w, db, gui.stabEmailSend);
+    db.transaction([&] { store(w, db, draft, parent, written); });
     setOpenObject(gui.stabEmailSend, draft);
     return draft;
 }

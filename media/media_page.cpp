@@ -32,12 +32,12 @@ bool showMedia(KavettaM &w, const MediaPage &page, int DBID) {
     const auto notes = Decrypt::DecryptText(w, DBID, row[kind.html].toByteArray());
     if (!notes) return false;
 
-    if (Qt::mightBeRichText(*notes))
-        showHtml(w, page.notes, *notes);
+    if (Qt::mightBeRichText(notes->html))
+        showHtml(w, page.notes, notes->html);
     else
-        setWords(page.notes, *notes);  // a comment that the file brought along
+        setWords(page.notes, notes->html);  // a comment that the file brought along
     for (const auto &[column, field] : page.fields) field->setText(row[column].toString());
-    if (encrypt) encrypt->setChecked(Encrypt::isEncrypted(row[kind.html].toByteArray()));
+    if (encrypt) encrypt->setChecked(!notes->password.isEmpty());
     setOpenObject(page.widget, DBID);
     return true;
 }
@@ -47,16 +47,20 @@ void saveMedia(KavettaM &w, const MediaPage &page) {
     if (DBID < 0) return message(w, 3002);
     if (isRoot(DBID)) return;
     const Kind &kind = kindOf(page.type);
-    Values values = {{kind.html, Encrypt::textOf(w, page.widget).html}};
+    Database db(w.DBName);
+    const Encrypt::PageText notes = Encrypt::textOf(w, db, page.widget);
+    Values values = {{kind.html, notes.html}};
     for (const auto &[column, field] : page.fields) values << std::pair(QString(column), QVariant(field->text()));
     if (page.modified) values << std::pair(QString(page.modified), QVariant(timeStamp()));
     // Its item is called as the file was until the user gives it another name.
-    Database db(w.DBName);
     const auto &[nameColumn, name] = page.fields[0];
     const QString stored = QString("select %1 from %2 where %3 = :DBID").arg(nameColumn, kind.table, kind.key);
     const bool isRenamed = db.value(stored, {{"DBID", DBID}}).toString() != name->text();
-    if (db.update(kind.table, {kind.key, DBID}, values) == 0)
-        throw Failure("This item is no longer in the database, so it was not saved.");
+    db.transaction([&] {
+        notes.storeFiles();
+        if (db.update(kind.table, {kind.key, DBID}, values) == 0)
+            throw Failure("This item is no longer in the database, so it was not saved.");
+    });
     setOpenObject(page.widget, DBID);
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID); item && isRenamed)
         item->setText(0, name->text());

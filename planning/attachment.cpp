@@ -3,6 +3,7 @@
 #include "core/formats.h"
 #include "core/kinds.h"
 #include "core/references.h"
+#include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mail/mail_pages.h"
 #include "mail/mails.h"
@@ -14,10 +15,13 @@
 void attachToMail(KavettaM &w, int mail, const QString &name, const QString &mimeType, const QByteArray &data) {
     const Format format = GetFormatType(mimeType);
     Database db(w.DBName);
-    const Object file = db.transaction([&] {
-        const Object stored = SaveBinData(db, mail, name, name, format.EntryType, format.FormatData, data);
-        db.run("update binObj set binBelongsToID=:mail where binID=:file", {{"mail", mail}, {"file", stored.id}});
-        return stored;
+    Object file;
+    Encrypt::filesFor(w, mail)(db, [&] {
+        file = db.transaction([&] {
+            const Object stored = SaveBinData(db, mail, name, name, format.EntryType, format.FormatData, data);
+            db.run("update binObj set binBelongsToID=:mail where binID=:file", {{"mail", mail}, {"file", stored.id}});
+            return stored;
+        });
     });
     showNew(w, file, iconOfFile(name));
 }

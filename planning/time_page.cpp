@@ -186,12 +186,11 @@ void TIM::ShowTIM(KavettaM &w, int DBID) {
     if (!mayLeave(w, gui.stabTIMCreateEdit)) return;
     Database db(w.DBName);
     const auto item = readTimeItem(db, DBID, zoneOf(gui));
-    const QByteArray stored = item ? item->timHTMLBody.toUtf8() : QByteArray();
-    const auto body = item ? Decrypt::DecryptText(w, DBID, stored) : std::nullopt;
+    const auto body = item ? Decrypt::DecryptText(w, DBID, item->timHTMLBody.toUtf8()) : std::nullopt;
     if (!body) return;
     fillPage(w, *item);
-    gui.chkTIMEncrypt->setChecked(Encrypt::isEncrypted(stored));
-    showBody(w, *body);
+    gui.chkTIMEncrypt->setChecked(!body->password.isEmpty());
+    showBody(w, body->html);
     gui.stabTIMCreateEdit->setProperty(Stored, item->timDateSend);
     setOpenObject(gui.stabTIMCreateEdit, item->timID);
 }
@@ -264,14 +263,18 @@ void TIM::SaveTIM(KavettaM &w) {
     item.timSendByID = gui.cbxTIMSender->currentData(TypeRole).toString();
     item.timToList = w.ComboBox2List(gui.cbxTIMInvited);
     item.timDateSend = timeStamp(now);
-    const Encrypt::PageText text = Encrypt::textOf(w, gui.stabTIMCreateEdit);
+    Database db(w.DBName);
+    const Encrypt::PageText text = Encrypt::textOf(w, db, gui.stabTIMCreateEdit);
     item.timTextBody = text.words;
     item.timHTMLBody = text.html;
-    Database db(w.DBName);
-    const auto days = saveTimeItem(db, item, zone);
-    if (!days)
-        throw Failure(
-            "This item is no longer in the database, so it was not saved. Copy its text into a new time item.");
+    const auto days = db.transaction([&] {
+        text.storeFiles();
+        const auto changed = saveTimeItem(db, item, zone);
+        if (!changed)
+            throw Failure(
+                "This item is no longer in the database, so it was not saved. Copy its text into a new time item.");
+        return changed;
+    });
     gui.txtTIMSubject->setText(item.timSubject);
     gui.stabTIMCreateEdit->setProperty(Stored, item.timDateSend);
     setOpenObject(gui.stabTIMCreateEdit, DBID);

@@ -455,7 +455,6 @@ KavettaM::KavettaM() {
     DFMngr::saveWhileWriting(*this);
     KVTree::saveWhileWorking(*this);
     storeUnsavedText(*this);
-    Encrypt::watchNewFiles(*this);
     connectFormatTools(*this);
     Doc::connectPage(*this);
     Mail::connectPages(*this);

@@ -324,6 +324,16 @@ void Encryption::whatWasMadeOfAPageIsAsSecret() {
         gui().chkDocEditEncrypt->setChecked(encrypted);
         gui().btnSaveDoc->click();
     };
+    const auto move = [&](int from, int to) {
+        db().run("update DocObj set docID = :to where docID = :from", {{"from", from}, {"to", to}});
+    };
+    move(note, -note);
+    {
+        DialogAnswers answers({"ok"});  // its row is gone, so nothing has changed
+        save(true);
+    }
+    QVERIFY(!Encrypt::isEncrypted(data(picture)) && data(pdf) == pages);
+    move(-note, note);
     save(true);
     QCOMPARE(read("select binData from binObj where binID = :id", pdf), pages);
     QVERIFY(Encrypt::isEncrypted(data(picture)) && !Encrypt::isEncrypted(data(other)));

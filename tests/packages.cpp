@@ -330,7 +330,7 @@ void Packages::whatIsEncryptedOpensElsewhere() {
     const auto shown = [&](const QTreeWidgetItem *page) {
         const auto html = Decrypt::DecryptText(w(), itemId(page),
                                                read("select docData from DocObj where docID=:id", page).toByteArray());
-        return namedIn(html.value_or("closed"));
+        return namedIn(html ? html->html : "closed");
     };
     QCOMPARE(shown(page), QVector<int>({itemId(item("Photo", page))}));
     QCOMPARE(

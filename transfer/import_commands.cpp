@@ -8,6 +8,7 @@
 #include "core/formats.h"
 #include "core/kinds.h"
 #include "core/paths.h"
+#include "encryption/encryption.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "transfer/import_files.h"
@@ -96,7 +97,9 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
             const int place = places.value(QFileInfo(given).suffix(), parent);
             const QTreeWidgetItem *into = KVGui.tvKavetta->find(place);
             const bool isMail = into && itemType(into) == Entry::Email;
-            together << StoredFile{store(db, path, place, !flgImportDirIsRunning, isMail), given, path};
+            Encrypt::filesFor(*this, place)(db, [&] {
+                together << StoredFile{store(db, path, place, !flgImportDirIsRunning, isMail), given, path};
+            });
         } catch (const Refused &reason) {
             refused << given;
             reasons << "<b>" + name.toHtmlEscaped() + "</b><br>" + reason.html;

@@ -1,6 +1,7 @@
 #include "tree/copy.h"
 
 #include "core/belongings.h"
+#include "encryption/encryption.h"
 #include "mainwindow/kavettam.h"
 #include "tree/tree.h"
 
@@ -14,7 +15,9 @@ void showCopies(KavettaM &w, const QVector<Copy> &copies) {
 
 int CopyObject(KavettaM &w, QTreeWidgetItem *tvTargetNode, int DBID, const QString &DisplayName, int EntryType) {
     Database db(w.DBName);
-    const QVector<Copy> copies = copyObject(db, DBID, EntryType, DisplayName, itemId(tvTargetNode));
+    const int target = itemId(tvTargetNode);
+    QVector<Copy> copies;
+    Encrypt::filesFor(w, target)(db, [&] { copies = copyObject(db, DBID, EntryType, DisplayName, target); });
     showCopies(w, copies);
     return copies.first().id;
 }
@@ -22,7 +25,8 @@ int CopyObject(KavettaM &w, QTreeWidgetItem *tvTargetNode, int DBID, const QStri
 QString withOwnPictures(KavettaM &w, int page, const QString &html) {
     if (!KVTree::TreeViewNodeSearchByID(w, page)) return html;
     Database db(w.DBName);
-    const OwnText text = withOwnPictures(db, page, html);
+    OwnText text;
+    Encrypt::filesFor(w, page)(db, [&] { text = withOwnPictures(db, page, html); });
     showCopies(w, text.pictures);
     return text.html;
 }
