@@ -14,7 +14,7 @@
 class LineClient {
 public:
     enum Security { Plain, Tls };
-    static const int mostOfAnswer = 256 * 1024 * 1024;  // the largest mail, as it comes
+    static constexpr int mostOfAnswer = 256 * 1024 * 1024;  // the largest mail, as it comes
     LineClient(const QString &host, int port, Security security, int seconds);
 
     void startTls();  // when the server has agreed to it
