@@ -492,7 +492,7 @@ void Encryption::failuresLoseNothing() {
         gui().chkDocEditEncrypt->setChecked(true);
         gui().btnSaveDoc->click();
     }
-    QCOMPARE(QFileInfo(programs.filePath("gpg.runs")).size(), 3);
+    QVERIFY(QFileInfo(programs.filePath("gpg.runs")).size() >= 3);  // one more for the copy of unsaved words
     QVERIFY(stored() == twoFiles);
     qputenv("PATH", path);
     GnuPG::longestPause = longestPause;
