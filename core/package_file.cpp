@@ -38,17 +38,32 @@ void attach(Database &db, const QString &file) {
     db.distrust("SourceDB");
 }
 
+// The folders where a file lay are nobody else's business. That it was made of the page above it, its path tells, too.
+QString withoutFolders(const QString &path) {
+    QString name = path;
+    for (const char *separator : {"/", "\\"})
+        name = QString("substr(%1, 1 + length(rtrim(%1, replace(%1, '%2', ''))))").arg(name, separator);
+    return QString(
+               "case when %1 glob '*/_kvtmp*' then '/_kvtmp/' || %2 "
+               "when %1 glob '[/\\]*' or %1 glob '?:[/\\]*' then %2 else %1 end")
+        .arg(path, name);
+}
+
 // What a column of the new row is filled with
 QString valueOf(const Kind &kind, const Database::Column &column, bool renumber) {
-    const QString value = "source." + column.inSQL,
-                  other = "(select target from temp.Moved where number = " + value + ")";
+    // A text such as "+1500" is a number as soon as it stands here.
+    const QString value = "source." + column.inSQL, number = "cast(" + value + " as integer)",
+                  other = "(select target from temp.Moved where number = " + number + ")";
+    const auto isAmong = [&](const QStringList &columns) { return columns.contains(column.name, Qt::CaseInsensitive); };
     if (column.is(kind.key)) return "moved.target";
-    if (renumber && column.is(kind.owner))  // the roots are the same everywhere
-        return QString("case when %1 < 1000 then %1 else coalesce(%2, %3) end").arg(value, other).arg(Root::New);
-    if (kind.names.contains(column.name, Qt::CaseInsensitive))
-        return QString("substr(%1, 1, %2)").arg(value).arg(longestName);
-    if (renumber && kind.links.contains(column.name, Qt::CaseInsensitive))
-        return QString("case typeof(%1) when 'integer' then coalesce(%2, -1) else %1 end").arg(value, other);
+    if (column.is(kind.original)) return withoutFolders(value);
+    if (isAmong(kind.names)) return QString("substr(%1, 1, %2)").arg(value).arg(longestName);
+    if (!renumber) return value;
+    if (column.is(kind.owner))  // the roots are the same everywhere
+        return QString("case when %1 between 0 and 999 then %1 else coalesce(%2, %3) end")
+            .arg(number, other)
+            .arg(Root::New);
+    if (isAmong(kind.links)) return QString("iif(%1 glob '*[1-9]*', coalesce(%2, -1), %1)").arg(value, other);
     return value;
 }
 

@@ -238,7 +238,7 @@ ContactRecord readCard(Card card) {
 }  // namespace
 
 QString inventedAddress(const ContactRecord &person) {
-    static const QRegularExpression separators(R"([\s,;"<>@]+)");
+    static const QRegularExpression separators(R"([\s\p{C},;"<>@]+)", QRegularExpression::UseUnicodePropertiesOption);
     const bool hasNames = !person.FirstName.isEmpty() || !person.LastName.isEmpty();
     QString name = hasNames ? person.FirstName + "." + person.LastName : person.NickName;
     return name.replace(separators, ".") + noAddress;

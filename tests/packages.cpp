@@ -22,6 +22,7 @@ private slots:
     void whatCannotBeSavedOrMergedLosesNothing();
     void whatIsCancelledLeavesNothing();
     void strangersFilesOnlyHoldData();
+    void strangersRowsClaimNothing();
     void whatIsEncryptedOpensElsewhere();
     void strangersPagesShowNoPictureOfTheUsers();
 
@@ -296,6 +297,25 @@ void Packages::strangersFilesOnlyHoldData() {
     for (const QByteArray &bytes : {QByteArray(), QByteArray("SQLite format 3\0and more", 24), QByteArray(5000, 'x')}) {
         writeFile(nonsense, bytes, Existing::Replace);
         QVERIFY_EXCEPTION_THROWN(copyFromPackage(database, nonsense), Failure);
+    }
+}
+
+void Packages::strangersRowsClaimNothing() {
+    start();
+    const Object mail = add(Root::Contacts, Entry::Email, "Lunch", {});
+    const Object file =
+        add(Root::New, 604, "Bill.pdf", {{"binData", "x"}, {"binOrgFileName", "/home/eve/Divorce/Bill.pdf"}});
+    const QString package = folder.filePath("claims");
+    writePackage(package, {{{file.id, file.type, 0, file.name, {}}, false}}, database);
+    QCOMPARE(Database(package).value("select binOrgFileName from binObj"), "Bill.pdf");
+    // The file would go out with the user's next mail.
+    Database(package).run("alter table binObj rename column binBelongsToID to old");
+    Database(package).run("alter table binObj add column binBelongsToID text");
+    for (const QString &number : {"+%1", " %1", "%1.0", "\u00a0%1"}) {
+        Database(package).run("update binObj set binBelongsToID=:owner", {{"owner", number.arg(mail.id)}});
+        const int merged = copyFromPackage(database, package).value(0).id;
+        const QVariant owner = db().value("select binBelongsToID from binObj where binID=:id", {{"id", merged}});
+        QVERIFY2(owner.type() == QVariant::LongLong && isRoot(owner.toInt()), qPrintable(number));
     }
 }
 

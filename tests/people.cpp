@@ -158,6 +158,8 @@ private slots:
             "Ann||a@x.org|Ann\na@x.org\nNote: One\ntwo, at 5 pm\nthree");
         row("an apostrophe", "N:O'Hara;Ann;;;\nFN:Ann O'Hara\nEMAIL:a@x.org",
             "Ann O'Hara||a@x.org|Ann O'Hara\nAnn O'Hara\na@x.org");
+        row("tags in a caption", "FN:Ann\nEMAIL:a@x.org\nX-INFO;TYPE=\"<img src='cid:1006'>\":hello",
+            "Ann||a@x.org|Ann\na@x.org\nInfo (<img src='cid:1006'>): hello");
         row("only a company", "N:;;;;\nORG:Rail Inc.;\nTEL:4",
             "Rail Inc.|4|Rail.Inc.@no-address.invalid|Phone:4\n"
             "Organisation: Rail Inc.");
