@@ -20,10 +20,16 @@
 namespace {
 
 // Nobody stands in a list twice, whatever he is called there.
-void add(QComboBox *box, const Address &person) {
-    if (box->findData(person.address, TypeRole, Qt::MatchFixedString) >= 0) return;
-    box->addItem(person.name, -1);
-    box->setItemData(box->count() - 1, person.address, TypeRole);
+void add(QComboBox *box, const QVector<Address> &people) {
+    QSet<QString> listed;
+    for (int i = 0; i < box->count(); ++i) listed << box->itemData(i, TypeRole).toString().toCaseFolded();
+    for (const Address &person : people) {
+        const int before = listed.size();
+        listed << person.address.toCaseFolded();
+        if (listed.size() == before) continue;
+        box->addItem(person.name, -1);
+        box->setItemData(box->count() - 1, person.address, TypeRole);
+    }
 }
 
 // Says who can't get mail, as HTML; empty when all can.
@@ -48,7 +54,7 @@ bool take(KavettaM &w, QLineEdit *field, QComboBox *box, bool onlyOne = false) {
         return false;
     }
     if (onlyOne) box->clear();
-    for (const Address &person : *people) add(box, person);
+    add(box, *people);
     box->setCurrentIndex(box->count() - 1);
     field->clear();
     return true;
@@ -89,7 +95,7 @@ void KavettaM::ComboBoxFill(QComboBox *cbxTarget, const QString &rawList) {
     if (rawList.size() < 3) return;
     cbxTarget->clear();
     cbxTarget->setDuplicatesEnabled(false);
-    for (const Address &person : readAddresses(rawList)) add(cbxTarget, person);
+    add(cbxTarget, readAddresses(rawList));
 }
 
 QString KavettaM::ComboBox2List(QComboBox *cbxSource) {

@@ -57,6 +57,7 @@ QVector<Address> typedAddresses(const QString &text) {
         part = part.trimmed();
         if (!part.contains('@')) {  // the name of the address that follows
             name = (name + " " + part).trimmed();
+            if (name.size() > longestName) return {};  // joining goes on for ever in a text without an address
             continue;
         }
         const int bracket = part.indexOf('<');

@@ -21,6 +21,9 @@ inline const QString noAddress = "@no-address.invalid";
 QVector<Address> readAddresses(const QString &list);
 QString writeAddresses(const QVector<Address> &people);
 
+// A page shows no more people of a mail or link that somebody else has written, and an answer goes to no more.
+constexpr int mostPeople = 500;
+
 // What a person types, pastes or picks from the known contacts: "ann@x.org", "Ann, ann@x.org", "Ann <ann@x.org>", or
 // several of them. Nothing when one of them is no mail address.
 QVector<Address> typedAddresses(const QString &text);

@@ -48,7 +48,9 @@ void Mail::Reply(KavettaM &w, int DBID) {
         };
         return isUser(person) || std::any_of(to.begin(), to.end(), isIt);
     });
-    answer(w, DBID, DBID, to, cc);
+    const int others = mail->otherTo + mail->otherCc;
+    if (answer(w, DBID, DBID, to, cc) < 0 || others == 0) return;
+    messageHtml(w, QString("This email went to very many people. Your answer leaves out %1 of them.").arg(others));
 }
 
 void Mail::Forward(KavettaM &w, int DBID, const QVector<Address> &people) {

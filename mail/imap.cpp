@@ -48,11 +48,12 @@ bool ImapClient::append(const QString &folder, const QByteArray &message) {
 }
 
 QVector<uint> ImapClient::search(const QByteArray &criteria) {
+    const int most = 1'000'000;  // whatever the server says
     QVector<uint> uids;
     for (const Line &line : expectOk(run("UID SEARCH " + criteria)).lines)
-        if (line.text.startsWith("SEARCH"))
-            for (const QByteArray &word : line.text.mid(6).split(' '))
-                if (const uint uid = word.toUInt()) uids << uid;
+        for (int at = line.text.startsWith("SEARCH") ? 6 : -1; at >= 0 && uids.size() < most;
+             at = line.text.indexOf(' ', at + 1))
+            if (const uint uid = numberAfter(line.text.mid(at, 12), " ")) uids << uid;
     return uids;
 }
 

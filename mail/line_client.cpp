@@ -42,11 +42,13 @@ void LineClient::encrypt() {
 
 void LineClient::beginAnswer() {
     sinceAsked.start();
-    answered = lines = announced = 0;
+    answered = lines = announced = waited = 0;
 }
 
 void LineClient::write(const QByteArray &data) {
-    const int piece = 64 * 1024;
+    const int piece = 64 * 1024, usual = 1000;
+    late += qMax(qint64(0), waited - usual - qMin(answered, announced));
+    if (late > 10'000 * seconds) lost(server + " answers too slowly.");
     beginAnswer();
     for (int at = 0; at < data.size(); at += piece) {
         socket.write(data.constData() + at, qMin(piece, data.size() - at));
@@ -94,11 +96,13 @@ void LineClient::receive() {
     used = 0;
     const qint64 silence = 1000 * seconds, left = 5 * silence + qMin(answered, announced) - sinceAsked.elapsed();
     const int longest = int(qBound(qint64(0), left, silence));
+    const qint64 before = sinceAsked.elapsed();
     // A server that closes the connection may have said something before.
     if (!socket.bytesAvailable() && !socket.waitForReadyRead(longest) && !socket.bytesAvailable()) {
         if (!isOpen()) lost(server + " closed the connection.");
         lost(server + (longest < silence ? " answers too slowly." : " did not answer. Check port and encryption."));
     }
+    waited += sinceAsked.elapsed() - before;
     if (left <= 0) lost(server + " answers too slowly.");
     const QByteArray more = socket.readAll();
     received += more;
@@ -122,6 +126,7 @@ QString serverWords(const QByteArray &words, const QList<QByteArray> &secrets) {
         if (!secret.isEmpty() && words.contains(secret)) return QString();
     // Codes like "5.7.8" and "[AUTHENTICATIONFAILED]" are for programs, and "!!:" is what the window waits for at the
     // end of a run.
+    const int most = 500;  // more are no words, and would keep everybody waiting
     static const QRegularExpression noWords(R"([\x00-\x1f\x7f!]|\b[245]\.\d{1,3}\.\d{1,3} |\[[A-Z-]+\] )");
-    return QString::fromUtf8(words).simplified().remove(noWords);
+    return QString::fromUtf8(words.left(most)).simplified().remove(noWords);
 }

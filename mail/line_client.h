@@ -9,8 +9,9 @@
 //
 // Every wait ends: a server that is silent for `seconds` counts as lost, and so does one whose whole answer takes five
 // times that, unless it brings the mail that it has announced with at least 1 KB a second, or brings more than anybody
-// could mean to say. A lost connection is closed and thrown as a Failure; its sentence begins with what matters, since
-// status texts show the first words only. The server's certificate and name are always checked.
+// could mean to say. One that was late by ten times that, all answers together, is asked nothing more. A lost
+// connection is closed and thrown as a Failure; its sentence begins with what matters, since status texts show the
+// first words only. The server's certificate and name are always checked.
 class LineClient {
 public:
     enum Security { Plain, Tls };
@@ -46,6 +47,7 @@ private:
     QElapsedTimer sinceAsked;
     qint64 answered = 0, lines = 0;  // bytes and lines of the answer that goes on
     qint64 announced = 0;            // bytes of it
+    qint64 waited = 0, late = 0;     // milliseconds for this answer, and for all beyond what they need
 };
 
 // For a login: some servers lock an account after a few empty passwords.

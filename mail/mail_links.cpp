@@ -13,8 +13,9 @@ static void writeLetter(KavettaM &w, const QUrl &link) {
     for (const auto &[name, value] : QUrlQuery(link).queryItems(QUrl::FullyDecoded)) wanted[name.toLower()] = value;
     const QString to = link.path(QUrl::FullyDecoded) + ',' + wanted["to"];
     const auto subject = wanted["subject"].isEmpty() ? std::nullopt : std::optional(wanted["subject"].simplified());
-    if (Mail::CreateNewEmail(w, subject, typedAddresses(to)) < 0) return;
-    w.ComboBoxFill(w.KVGui.cbxEmailSendCc, writeAddresses(typedAddresses(wanted["cc"])));
+    const auto people = [](const QString &list) { return typedAddresses(list).mid(0, mostPeople); };
+    if (Mail::CreateNewEmail(w, subject, people(to)) < 0) return;
+    w.ComboBoxFill(w.KVGui.cbxEmailSendCc, writeAddresses(people(wanted["cc"])));
     w.KVGui.txtEmailEditor->insertPlainText(tamedText(wanted["body"].remove('\r')));
 }
 

@@ -27,7 +27,7 @@ std::optional<Saved> SaveEmail(KavettaM &w);  // with a contact for everybody it
 
 // What a mail says: a page, or only words when it came so. None when it can't be decrypted.
 struct Text {
-    QString html, plain;  // one of them
+    QString html, plain;                        // one of them
     bool encrypted = false, isPrivate = false;  // with the private password
 };
 std::optional<Text> readText(KavettaM &w, const MailRecord &mail, bool mayAsk = true);
@@ -58,7 +58,7 @@ void EmailThis(KavettaM &w, QTreeWidgetItem *item);  // an object of the tree, t
 // Sending and receiving: programs of their own do it, and the window looks every few seconds how far they are.
 void SendMail(KavettaM &w, int DBID);
 bool isOnItsWay(const KavettaM &w, int DBID);
-void ReceiveMail(KavettaM &w);
+void ReceiveMail(KavettaM &w);  // or stops it
 // After a crash they may still be at work, or have ended without the window. They are followed like others.
 void findReceiving(KavettaM &w);  // before the tree is read
 void followReceiving(KavettaM &w);

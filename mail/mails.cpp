@@ -5,6 +5,15 @@
 
 #include "core/database.h"
 #include "core/schema.h"
+#include "mail/addresses.h"
+
+// Gives how many are left out.
+static int cutPeople(QString &list) {
+    const int all = list.count(';') + 1;
+    if (all <= mostPeople) return 0;
+    list = list.section(';', 0, mostPeople - 1);
+    return all - mostPeople;
+}
 
 std::optional<MailRecord> readMail(Database &db, int DBID) {
     const Row row = db.row(
@@ -12,10 +21,15 @@ std::optional<MailRecord> readMail(Database &db, int DBID) {
         "moReceivedByID, moTextBody, moHTMLBody from MailObj where moID=:DBID limit 1",
         {{"DBID", DBID}});
     if (row.isEmpty()) return {};
-    return MailRecord{row["moID"].toInt(),          row["moMStatus"].toString(),      row["moSubject"].toString(),
-                      row["moDateSend"].toString(), row["moDateReceived"].toString(), row["moToList"].toString(),
-                      row["moCcList"].toString(),   row["moSendByID"].toString(),     row["moReceivedByID"].toString(),
-                      row["moTextBody"].toString(), row["moHTMLBody"].toString()};
+    MailRecord mail{row["moID"].toInt(),          row["moMStatus"].toString(),      row["moSubject"].toString(),
+                    row["moDateSend"].toString(), row["moDateReceived"].toString(), row["moToList"].toString(),
+                    row["moCcList"].toString(),   row["moSendByID"].toString(),     row["moReceivedByID"].toString(),
+                    row["moTextBody"].toString(), row["moHTMLBody"].toString()};
+    if (mail.isReceived()) {
+        mail.otherTo = cutPeople(mail.moToList);
+        mail.otherCc = cutPeople(mail.moCcList);
+    }
+    return mail;
 }
 
 void setReadStatus(Database &db, int DBID, const QString &status) {
@@ -69,6 +83,6 @@ QVector<ListedMail> listTimeItems(Database &db, const MailList &list) {
         return listed(db, list, "timID as id, timSubject as subject, timReceivedByID as address", "TIMObj",
                       "timDateSend", " and timToList like '%@%'");
     // Those that the user has planned for himself were received from nobody.
-    return listed(db, list, "timID as id, timSubject as subject, timSendByID as address", "TIMObj",
-                  "timDateReceived", " and trim(timSendByID)!=''");
+    return listed(db, list, "timID as id, timSubject as subject, timSendByID as address", "TIMObj", "timDateReceived",
+                  " and trim(timSendByID)!=''");
 }

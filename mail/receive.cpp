@@ -321,7 +321,8 @@ void Run::write(const Fetched &fetched) {
                              : usesPOP3                     ? identityOf(mail.message)
                                                             : id;
     db.insert("MsgIDs", {{"moID", moID}, {"kvMsgID", fetched.key}, {"MessgeID", identity}});
-    if (usesPOP3) db.insert("MsgIDs", {{"moID", moID}, {"kvMsgID", keyOf(id.toLower())}, {"MessgeID", id}});
+    // For good, while the other key goes with the mail on the server. The sender has made it up, and IMAP has numbers.
+    if (usesPOP3) db.insert("MsgIDs", {{"moID", moID}, {"kvMsgID", keyOf("id " + id.toLower())}, {"MessgeID", id}});
     if (!isNew(fetched.key)) db.run("delete from MsgIDs where kvMsgID = :key", {{"key", fetched.key + failed}});
 }
 
@@ -349,7 +350,7 @@ QString receive(const QString &DBName, Database &db, const QString &maID) {
     if (!account) throw Failure("The mail account does not exist any more.");
     Run run(DBName, db, *account);
     account->pop3.name.isEmpty() ? run.receiveIMAP() : run.receivePOP3();
-    return run.isWhole ? "all messages have been received" : connectionLost;
+    return run.isWhole ? "all messages have been received for " + account->address : connectionLost;
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // Sending and receiving. Programs of their own do it and tell in the database how far they are.
 #include <QNetworkProxy>
 #include <QTcpSocket>
+#include <QThread>
 
 #include "core/background.h"
 #include "core/kinds.h"
@@ -24,7 +25,8 @@
 
 namespace {
 
-// What was found out at the start may have changed, and a mail server can be nearer than the web.
+// What was found out at the start may have changed, and a mail server can be nearer than the web. When it can't be
+// reached, the user has been told.
 bool isOnline(KavettaM &w, const MailServer &server) {
     bool isThere = w.InternetConnection;
     if (isThere) return true;
@@ -34,6 +36,8 @@ bool isOnline(KavettaM &w, const MailServer &server) {
         socket.connectToHost(server.name, quint16(server.port));
         isThere = socket.waitForConnected(5000);
     });
+    const QString name = QString("%1:%2").arg(server.name).arg(server.port);
+    if (!isThere) messageHtml(w, GetMsgHTML(3093).replace("_Server_", name.toHtmlEscaped()));
     return isThere;
 }
 
@@ -76,6 +80,26 @@ void showProgress(QProgressBar *bar, int minimum, int maximum, int value) {
     bar->show();
 }
 
+const QString stopReceiving = "Stop";
+
+void watchReceiving(KavettaM &w) {
+    w.RecvMailStatTimer.start();
+    showProgress(w.KVGui.pbarEmailRecvStatus, 0, 0, -1);
+    QTimer::singleShot(1000, &w, [&w] {  // until then a click is the second of two, which means no end
+        if (w.RecvMailStatTimer.isActive()) w.KVGui.btnReceiveMail->setText(stopReceiving);
+    });
+}
+
+// What has come stays, and the rest lies on the server.
+void endReceiving(KavettaM &w) {
+    endProcess(w.RecvMailProcess);
+    for (int i = 0; i < 100 && isRunning(w.RecvMailProcess); ++i) QThread::msleep(10);
+    Database db(w.DBName);
+    if (!hasEnded(statusIn(db, "ReceiveMail")))
+        setStatus(w, "ReceiveMail", "ERROR!!: Stopped. The other emails come when you receive again.");
+    w.ReceiveMailStatus();
+}
+
 // Each computer keeps a password of its own, which a database that comes from another one lacks here. False when the
 // user doesn't tell it.
 bool askPassword(KavettaM &w, Account &account, MailServer &server) {
@@ -113,8 +137,7 @@ void Mail::findReceiving(KavettaM &w) {
 
 void Mail::followReceiving(KavettaM &w) {
     if (!w.RecvMailProcess) return;
-    w.RecvMailStatTimer.start();
-    showProgress(w.KVGui.pbarEmailRecvStatus, 0, 0, -1);
+    watchReceiving(w);
     w.ReceiveMailStatus();
 }
 
@@ -143,7 +166,7 @@ void Mail::SendMail(KavettaM &w, int DBID) {
     Database db(w.DBName);
     auto account = readAccount(db, gui.cbxEmailSender->currentData().toInt());
     if (!account) return message(w, 3003);
-    if (!isOnline(w, account->smtp)) return message(w, 3093);
+    if (!isOnline(w, account->smtp)) return;
     if (w.SendMailStatTimer.isActive()) return message(w, 3094);
     if (mayHaveArrived(db, DBID) && !ask(w, 4100)) return;
     if (!askPassword(w, *account, account->smtp)) return;
@@ -162,13 +185,16 @@ void Mail::SendMail(KavettaM &w, int DBID) {
 void Mail::ReceiveMail(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
-    if (w.RecvMailStatTimer.isActive()) return message(w, 3091);
+    if (w.RecvMailStatTimer.isActive()) {
+        if (gui.btnReceiveMail->text() == stopReceiving) endReceiving(w);
+        return;
+    }
     if (!w.RecordInProgress.isNull()) return message(w, 3092);
     Database db(w.DBName);
     auto account = readAccount(db, gui.cbxEmailReceiveSelectID->currentData().toInt());
     if (!account) return message(w, 3003);
     MailServer &server = account->pop3.name.isEmpty() ? account->imap : account->pop3;
-    if (!isOnline(w, server)) return message(w, 3093);
+    if (!isOnline(w, server)) return;
     if (!askPassword(w, *account, server)) return;
 
     KVTree::SaveTreeWidget(w);  // an older mail program adds the new mails to what stands there now
@@ -176,9 +202,8 @@ void Mail::ReceiveMail(KavettaM &w) {
     const QString begins = "Connecting to email server.....";
     setStatus(w, "ReceiveMail", begins);
     w.RecvMailProcess = startBackground("Taskrecv", {w.DBName, QString::number(account->id)});
-    w.RecvMailStatTimer.start();
     gui.lblEmailRecvStatusData->setText(begins);
-    showProgress(gui.pbarEmailRecvStatus, 0, 0, -1);
+    watchReceiving(w);
 }
 
 void KavettaM::SendMailStatus() {
@@ -236,6 +261,7 @@ void KavettaM::ReceiveMailStatus() {
     const bool failed = status.contains("ERROR!!:"), received = !failed && status.contains("OK!!:");
     if (!failed && !received) return;
     RecvMailStatTimer.stop();
+    KVGui.btnReceiveMail->setText("Receive");
     showProgress(KVGui.pbarEmailRecvStatus, 1, 100, failed ? 50 : 100);
     if (failed) {  // what came before is taken in all the same
         Database db(DBName);

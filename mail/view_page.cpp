@@ -138,8 +138,10 @@ bool Mail::GetMailDataForView(KavettaM &w, int DBID) {
     gui.txtEmailViewFrom->setText(from);
     gui.txtEmailViewFrom->setCursorPosition(0);
     gui.txtEmailViewFrom->setToolTip(mail->moSendByID.toHtmlEscaped());
-    if (!mail->moToList.isEmpty()) w.ComboBoxFill(gui.cbxEmailViewTo, mail->moToList);
-    if (!mail->moCcList.isEmpty()) w.ComboBoxFill(gui.cbxEmailViewCc, mail->moCcList);
+    w.ComboBoxFill(gui.cbxEmailViewTo, mail->moToList);
+    w.ComboBoxFill(gui.cbxEmailViewCc, mail->moCcList);
+    gui.cbxEmailViewTo->others = mail->otherTo;
+    gui.cbxEmailViewCc->others = mail->otherCc;
 
     if (text->html.isEmpty()) {
         setWords(gui.txtEmailViewer, text->plain);

@@ -50,6 +50,7 @@ private slots:
     void picturesOfTheWebComeWhenAskedFor();
     void readsPagesOfNewsletters();
     void hugeMailsDontKeepTheUserWaiting();
+    void neitherDoThousandsOfRecipients();
 
 private:
     static QByteArray picture(QColor color) {
@@ -608,6 +609,23 @@ void Mails::theUnreadableLeavesNothingOfTheMailBefore() {
     gui().actionEdit->trigger();
     QCOMPARE(openObject(gui().stabEmailSend), first);
     QCOMPARE(gui().txtEmailSendSubject->text(), "Holiday");
+}
+
+void Mails::neitherDoThousandsOfRecipients() {
+    start();
+    const int mail = receive("ann@example.org", "Hello", "<p>Hello</p>", "2024_Mar_07_09:05");
+    QStringList people;
+    for (int i = 0; i < 60'000; ++i) people << QString("P%1,p%1@x.org").arg(i);
+    db().run("update MailObj set moToList=:people", {{"people", people.join(';')}});
+    const clock_t begin = clock();
+    view(mail);
+    w().grab();
+    QCOMPARE(gui().cbxEmailViewTo->count(), mostPeople);
+    DialogAnswers answers({"ok"});
+    gui().btnEmailViewReply->click();
+    QVERIFY(answers.said[0].contains("59500"));
+    QCOMPARE(gui().cbxEmailSendTo->count(), mostPeople + 1);
+    QVERIFY(clock() - begin < 5 * CLOCKS_PER_SEC);
 }
 
 void Mails::listsByDayAndPerson() {

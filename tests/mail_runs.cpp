@@ -57,6 +57,7 @@ private slots:
     void takesInWhatCameWithoutIt();
     void staysAsItWasSorted_data();
     void staysAsItWasSorted();
+    void canBeStopped();
     void endsWhenTheDriveIsGone();
     void asksForTheMissingPassword();
     void livesWhileServersAreTested();
@@ -163,6 +164,22 @@ void MailRuns::staysAsItWasSorted() {
         QVERIFY(!mails.contains("Mail 2"));
         restart();
     }
+}
+
+void MailRuns::canBeStopped() {
+    server->answers = false;
+    receive();
+    gui().btnReceiveMail->click();  // the second of two
+    QVERIFY(w().RecvMailStatTimer.isActive());
+    QTRY_COMPARE(gui().btnReceiveMail->text(), "Stop");
+    gui().btnReceiveMail->click();
+    QVERIFY(!w().RecvMailStatTimer.isActive() && !isRunning(w().RecvMailProcess));
+    QVERIFY(gui().lblEmailRecvStatusData->text().contains("Stopped"));
+    server->answers = true;
+    receive();
+    QTRY_VERIFY_WITH_TIMEOUT(!w().RecvMailStatTimer.isActive(), 30000);
+    QVERIFY(mail());
+    QCOMPARE(gui().btnReceiveMail->text(), "Receive");
 }
 
 void MailRuns::endsWhenTheDriveIsGone() {

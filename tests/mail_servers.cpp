@@ -123,6 +123,9 @@ void MailServers::survivesBrokenServers_data() {
     QTest::newRow("gone") << QByteArray() << false << "closed the connection";
     QTest::newRow("no mail server") << QByteArray("HTTP/1.1 400 Bad Request\r\n\r\n") << true << "no SMTP";
     QTest::newRow("too busy") << QByteArray("421 Come back later\r\n") << false << "Come back later";
+    QTest::newRow("too talkative") << (QByteArray("421-") + QByteArray("no ").repeated(20'000) + "\r\n").repeated(199) +
+                                          "421 No\r\n"
+                                   << false << "no no no";
     QTest::newRow("endless line") << QByteArray(1 << 20, 'x') << true << "without an end";
     QTest::newRow("endless lines") << QByteArray("220-and\r\n").repeated(10000) << true << "no SMTP";
     QTest::newRow("half a line") << QByteArray("220 He") << true << "did not answer";
@@ -180,7 +183,7 @@ void MailServers::survivesBrokenServers() {
     over = true;
     broken.join();
     QVERIFY2(failure.contains(sentence), qPrintable(failure));
-    QVERIFY(!failure.contains("AGFub"));
+    QVERIFY(!failure.contains("AGFub") && failure.size() < 1000);
     QVERIFY(time.elapsed() < 8000);
 }
 

@@ -75,6 +75,7 @@ private slots:
                                                  << "ann|ann@x.org";
         QTest::newRow("from another program") << "\"Lee, Ann\" <ann@x.org>, bob@x.org;"
                                               << "Lee Ann|ann@x.org\nbob|bob@x.org";
+        QTest::newRow("nobody, very often") << QString("a,").repeated(200'000) << "";
         for (const char *refused : {"", "Ann", "ann@localhost", "ann@x.org, bob@", "ann@x.org, Bob"})
             QTest::newRow(refused) << refused << "";
     }

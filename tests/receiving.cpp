@@ -45,7 +45,7 @@ private:
     QString file = folder.filePath("a b.db");
 };
 
-static const QString success = "OK!!: all messages have been received";
+static const QString success = "OK!!: all messages have been received for Anna@example.org";
 
 void Receiving::init() {
     for (const char *person : {"anna", "ben"}) provider.empty(person);
@@ -379,7 +379,8 @@ void Receiving::whatCantBeStoredStaysOnTheServer_data() {
     QTest::addColumn<QString>("end");
     QTest::addColumn<int>("left");  // on the server, which POP3 empties
     QTest::addColumn<int>("told");  // in the tree
-    QTest::newRow("a full disk") << "insert into last values (null)" << "the disk is full" << 3 << 0;
+    QTest::newRow("a full disk") << "insert into last values (null)"
+                                 << "the disk is full" << 3 << 0;
     QTest::newRow("this mail") << "select raise(abort, 'no')" << success << 1 << 1;
 }
 
@@ -394,7 +395,8 @@ void Receiving::whatCantBeStoredStaysOnTheServer() {
     db.run("insert into last values (9223372036854775807)");
     db.run(
         "create trigger refuse before insert on MailObj when new.moSubject = '1'"
-        " begin " + refusal + "; end");
+        " begin " +
+        refusal + "; end");
     const QString told = receive().last();
     QVERIFY2(told.contains(end), qPrintable(told));
     QTEST(provider.mails("anna").size(), "left");

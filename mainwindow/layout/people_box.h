@@ -12,6 +12,7 @@
 class PeopleBox : public QComboBox {
 public:
     using QComboBox::QComboBox;
+    int others = 0;  // people who are too many to be listed
 
 protected:
     void paintEvent(QPaintEvent *) override {
@@ -30,18 +31,19 @@ protected:
         QStringList people;
         for (int i = 0; i < qMin(count(), most); ++i)
             people << (itemText(i) + " <" + itemData(i, TypeRole).toString() + '>').toHtmlEscaped();
-        if (count() > most) people << QString("and %1 more").arg(count() - most);
+        if (count() + others > most) people << QString("and %1 more").arg(count() + others - most);
         QToolTip::showText(static_cast<QHelpEvent *>(event)->globalPos(), people.join("<br>"), this);
         return true;
     }
 
 private:
     QString names(int room) const {
+        constexpr int most = 200;  // more than any field has room for
         QStringList all;
-        for (int i = 0; i < count(); ++i)
+        for (int i = 0; i < qMin(count(), most); ++i)
             if (i != currentIndex()) all << itemText(i);
         if (currentIndex() >= 0) all.prepend(currentText());
-        const QString together = all.join(", "), number = QString(" (%1)").arg(count());
+        const QString together = all.join(", "), number = QString(" (%1)").arg(count() + others);
         if (count() < 2 || fontMetrics().horizontalAdvance(together) <= room)
             return fontMetrics().elidedText(together, Qt::ElideRight, room);
         return fontMetrics().elidedText(together, Qt::ElideRight, room - fontMetrics().horizontalAdvance(number)) +
