@@ -49,8 +49,9 @@ QString DB::MakeDBDist(const QString &file) {
         Database copy(temporary);
         copy.command("pragma secure_delete = on");  // or the file would still hold what is deleted
         copy.run("delete from MailAccounts");
-        for (const char *own : {"KVEncryption", "UnsavedText"})
+        for (const char *own : {"KVEncryption", "UnsavedText", "MsgIDs"})
             if (copy.hasTable(own)) copy.run(QString("delete from ") + own);
+        copy.run("update msgStatus set SendMail = '', ReceiveMail = ''");  // which name an account, too
         copy.run("update Kavetta set DBName=:DBName", {{"DBName", target}});
     };
     makeFile(target, make, Existing::Replace);

@@ -2,7 +2,9 @@
 
 #include "core/database.h"
 
-Zone::Zone(const QString &location, int hours, int minutes) : seconds((hours * 60 + minutes) * 60) {
+Zone::Zone(const QString &location, int hours, int minutes) {
+    const qint64 most = 14 * 3600;  // no place is further ahead, and numbers can come from a stranger's database
+    seconds = int(qBound(-most, (qint64(hours) * 60 + minutes) * 60, most));
     const QByteArray id = location.trimmed().toLatin1();
     if (!QTimeZone::isTimeZoneIdAvailable(id)) return;
     const QTimeZone zone(id);

@@ -157,7 +157,7 @@ QString captionOf(const Property &property, const QString &label) {
     words = captions.value(property.name, words.left(1) + words.mid(1).toLower().replace('-', ' '));
     QStringList kinds = property.kinds;
     for (const char *known : {"PREF", "VOICE", "INTERNET"}) kinds.removeAll(known);
-    const QString more = label.isEmpty() ? kinds.join(", ").toLower() : label;
+    const QString more = label.isEmpty() ? kinds.join(", ").toLower().toHtmlEscaped() : label;
     return more.isEmpty() ? words : words + " (" + more + ")";
 }
 
@@ -241,7 +241,7 @@ QString inventedAddress(const ContactRecord &person) {
     static const QRegularExpression separators(R"([\s\p{C},;"<>@]+)", QRegularExpression::UseUnicodePropertiesOption);
     const bool hasNames = !person.FirstName.isEmpty() || !person.LastName.isEmpty();
     QString name = hasNames ? person.FirstName + "." + person.LastName : person.NickName;
-    return name.replace(separators, ".") + noAddress;
+    return name.replace(separators, ".").left(longestName / 2) + noAddress;
 }
 
 QVector<ContactRecord> readCards(const QByteArray &file) {
