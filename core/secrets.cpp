@@ -93,32 +93,35 @@ static QString openSeal(const QString &seal) {
     return failed ? QString() : QString::fromUtf8(plain);
 }
 
-static QString inFront(const QString &server) { return server.trimmed().toLower() + '\n'; }
+static QString inFront(const Peer &peer) {
+    return peer.server.trimmed().toLower() + (peer.isEncrypted ? "\n" : " unencrypted\n");
+}
 
 static QStringList sealsIn(const QString &stored) {
     return stored.startsWith(SealedMark) ? stored.split(SealedMark, Qt::SkipEmptyParts) : QStringList();
 }
 
-QString sealPassword(const QString &password, const QString &server, const QString &stored) {
+QString sealPassword(const QString &password, const Peer &peer, const QString &stored) {
     QString seals;
     for (const QString &seal : sealsIn(stored))
         if (openSeal(seal).isEmpty()) seals += SealedMark + seal;
     if (password.isEmpty()) return seals;
     const QByteArray key = keyForWriting();
-    const QByteArray plain = (inFront(server) + password).toUtf8(), nonce = randomBytes(crypto_secretbox_NONCEBYTES);
+    const QByteArray plain = (inFront(peer) + password).toUtf8(), nonce = randomBytes(crypto_secretbox_NONCEBYTES);
     QByteArray box(crypto_secretbox_MACBYTES + plain.size(), '\0');
     crypto_secretbox_easy(reinterpret_cast<unsigned char *>(box.data()), data(plain), plain.size(), data(nonce),
                           data(key));
     return seals + SealedMark + QString::fromLatin1((nonce + box).toBase64());
 }
 
-QString openPassword(const QString &stored, const QString &server) {
+QString openPassword(const QString &stored, const Peer &peer) {
     if (!stored.startsWith(SealedMark)) return stored;
-    const QString begins = inFront(server);
+    const QString begins = inFront(peer);
     for (const QString &seal : sealsIn(stored)) {
         const QString opened = openSeal(seal);
         if (opened.startsWith(begins)) return opened.mid(begins.size());
-        if (!opened.isEmpty() && !opened.contains('\n')) return opened;  // from before it named its server
+        const bool isOld = !opened.isEmpty() && !opened.contains('\n');  // from before it named its server
+        if (isOld && peer.isEncrypted) return opened;
     }
     return QString();
 }

@@ -19,10 +19,14 @@ bool passwordMatches(const QString &typed, const QString &verifier);
 // of this one is an empty text, so the password counts as missing, and sealing one again leaves the others' alone.
 // Databases from before hold plain text, which is given as it is.
 //
-// A seal opens for its own server only: whoever can write to a copy of the database could name another one there, and
-// the next "Receive" would bring him the password.
-QString sealPassword(const QString &password, const QString &server, const QString &stored = {});
-QString openPassword(const QString &stored, const QString &server);
+// A seal opens for its own server only, and for a connection without encryption only when it was made for one: whoever
+// can write to a copy of the database could change either there, and the next "Receive" would bring him the password.
+struct Peer {
+    QString server;
+    bool isEncrypted = true;
+};
+QString sealPassword(const QString &password, const Peer &peer, const QString &stored = {});
+QString openPassword(const QString &stored, const Peer &peer);
 
 // With the same key, which is made when there is none. Nobody else can tell what a text gives.
 QString keyedHash(const QString &text);

@@ -16,9 +16,8 @@ std::optional<Account> read(Database &db, const QString &condition, const QVaria
         {{"key", key}});
     if (row.isEmpty()) return {};
     const auto server = [&](const QString &protocol) {
-        const QString name = row["ma" + protocol + "Server"].toString();
-        return MailServer{name, row["ma" + protocol + "Port"].toInt(), row["ma" + protocol + "LoginName"].toString(),
-                          openPassword(row["ma" + protocol + "Password"].toString(), name)};
+        return MailServer{row["ma" + protocol + "Server"].toString(), row["ma" + protocol + "Port"].toInt(),
+                          row["ma" + protocol + "LoginName"].toString(), row["ma" + protocol + "Password"].toString()};
     };
     Account account{row["maID"].toInt(),
                     row["maNickName"].toString(),
@@ -36,6 +35,12 @@ std::optional<Account> read(Database &db, const QString &condition, const QVaria
     account.smtpTLS = flag("maUseSMTPTLS", false);
     account.pop3SSL = flag("maUsePOP3SSL", account.pop3.port == 995);
     account.signature = row["maSignature"].toString();
+    const auto open = [](MailServer &server, bool isEncrypted) {
+        server.password = openPassword(server.password, {server.name, isEncrypted});
+    };
+    open(account.smtp, account.encryptsSMTP());
+    open(account.pop3, account.pop3SSL);
+    open(account.imap, true);
     return account;
 }
 
@@ -67,17 +72,18 @@ bool saveAccount(Database &db, const Account &account) {
                      {"maUseSMTPTLS", flag(account.smtpTLS)},  {"maUsePOP3SSL", flag(account.pop3SSL)},
                      {"maSignature", account.signature}};
     return db.transaction([&] {
-        const auto addServer = [&](const QString &protocol, const MailServer &server) {
+        const auto addServer = [&](const QString &protocol, const MailServer &server, bool isEncrypted) {
             const QString column = "ma" + protocol;
             values << std::pair(column + "Server", server.name) << std::pair(column + "Port", server.port)
                    << std::pair(column + "LoginName", server.login);
             const QVariant stored =
                 db.value("select " + column + "Password from MailAccounts where maID = :id", {{"id", account.id}});
-            values << std::pair(column + "Password", sealPassword(server.password, server.name, stored.toString()));
+            values << std::pair(column + "Password",
+                                sealPassword(server.password, {server.name, isEncrypted}, stored.toString()));
         };
-        addServer("SMTP", account.smtp);
-        addServer("POP3", account.pop3);
-        addServer("IMAP", account.imap);
+        addServer("SMTP", account.smtp, account.encryptsSMTP());
+        addServer("POP3", account.pop3, account.pop3SSL);
+        addServer("IMAP", account.imap, true);
         if (db.update("MailAccounts", {"maID", account.id}, values) == 0) return false;
         if (account.isDefault)
             db.run("update MailAccounts set maIsDefault = 'N' where maID != :maID", {{"maID", account.id}});

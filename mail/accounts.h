@@ -22,6 +22,7 @@ struct Account {
     QString signature{};                                   // HTML
 
     bool usesIMAP() const { return !imap.name.isEmpty(); }
+    bool encryptsSMTP() const { return smtpSSL || smtpTLS; }
 };
 
 std::optional<Account> readAccount(Database &db, int id);

@@ -4,6 +4,9 @@
 
 #include <QDir>
 #include <QLibrary>
+#include <QThread>
+#include <atomic>
+#include <thread>
 #include <vector>
 
 #include "core/names.h"
@@ -13,6 +16,7 @@ struct Player::Library {
     libvlc_instance_t *instance = nullptr;
     libvlc_media_player_t *player = nullptr;
     libvlc_media_t *media = nullptr;
+    std::shared_ptr<std::atomic<int>> ending = std::make_shared<std::atomic<int>>(0);  // players that are about to
 
     template <class Function>
     Function *find(const char *name) {
@@ -46,17 +50,42 @@ std::unique_ptr<Player> Player::create(const QString &options) {
     std::vector<const char *> arguments(words.begin(), words.end());
     vlc->instance = VLC(libvlc_new)(int(arguments.size()), arguments.data());
     if (!vlc->instance) return nullptr;
-    vlc->player = VLC(libvlc_media_player_new)(vlc->instance);
+    player->begin();
     return vlc->player ? std::move(player) : nullptr;
 }
 
 Player::~Player() {
-    if (vlc->player) VLC(libvlc_media_player_release)(vlc->player);
+    if (vlc->player) end();
     if (vlc->media) VLC(libvlc_media_release)(vlc->media);
     if (vlc->instance) VLC(libvlc_release)(vlc->instance);
+    for (int i = 0; i < 200 && *vlc->ending > 0; ++i) QThread::msleep(10);  // the window may go after this
+}
+
+// The library has one player for each thing that plays.
+void Player::begin() {
+    vlc->player = VLC(libvlc_media_player_new)(vlc->instance);
+    begun = false;
+    if (!vlc->player) return;
+    if (window) showPictureIn(window);
+    if (volume >= 0) setVolume(volume);
+    if (vlc->media) VLC(libvlc_media_player_set_media)(vlc->player, vlc->media);
+}
+
+// Some servers keep the library waiting for ever when it wants to end.
+void Player::end() {
+    const auto stop = VLC(libvlc_media_player_stop);
+    const auto release = VLC(libvlc_media_player_release);
+    ++*vlc->ending;
+    std::thread([=, player = vlc->player, ending = vlc->ending] {
+        stop(player);
+        release(player);
+        --*ending;
+    }).detach();
+    vlc->player = nullptr;
 }
 
 void Player::showPictureIn(WId window) {
+    this->window = window;
 #if defined(Q_OS_WIN)
     VLC(libvlc_media_player_set_hwnd)(vlc->player, reinterpret_cast<void *>(window));
 #elif defined(Q_OS_MACOS)
@@ -74,10 +103,10 @@ void Player::open(const QString &media) {
     libvlc_media_t *opened = isFile
                                  ? VLC(libvlc_media_new_path)(vlc->instance, QDir::toNativeSeparators(media).toUtf8())
                                  : VLC(libvlc_media_new_location)(vlc->instance, media.toUtf8());
-    VLC(libvlc_media_player_set_media)(vlc->player, opened);
     if (vlc->media) VLC(libvlc_media_release)(vlc->media);
     vlc->media = opened;
-    begun = false;
+    end();
+    begin();
 }
 
 void Player::play() {
@@ -90,8 +119,9 @@ void Player::play() {
 void Player::setPaused(bool paused) { VLC(libvlc_media_player_set_pause)(vlc->player, paused); }
 
 void Player::stop() {
-    VLC(libvlc_media_player_stop)(vlc->player);
-    begun = false;
+    if (!begun) return;
+    end();
+    begin();
 }
 
 bool Player::isPlaying() const {
@@ -117,7 +147,10 @@ double Player::position() const { return VLC(libvlc_media_player_get_position)(v
 
 void Player::setPosition(double position) { VLC(libvlc_media_player_set_position)(vlc->player, float(position)); }
 
-void Player::setVolume(int percent) { VLC(libvlc_audio_set_volume)(vlc->player, percent); }
+void Player::setVolume(int percent) {
+    volume = percent;
+    VLC(libvlc_audio_set_volume)(vlc->player, percent);
+}
 
 QString Player::meta(int field) const {
     if (!vlc->media) return {};

@@ -17,7 +17,7 @@ public:
     void open(const QString &media);  // the path of a file, or an address
     void play();                      // from the start when it had ended
     void setPaused(bool paused);
-    void stop();
+    void stop();             // returns at once, whatever the server does
     bool isPlaying() const;  // also while it is opening; not when paused
     bool wasHeard() const;   // or seen: some of the open media could be played
 
@@ -31,7 +31,12 @@ public:
 
 private:
     Player() = default;
+    void begin();
+    void end();
+
     struct Library;
     std::unique_ptr<Library> vlc;
+    WId window = 0;
+    int volume = -1;  // none was chosen yet
     bool begun = false;
 };

@@ -282,6 +282,9 @@ private slots:
             Database db(file);
             db.run("insert into MailAccounts (maID, maNickName) values (1, :secret)", {{"secret", "s3cret"}});
             saveSettings(db, "KVEncryption", {{"PasswdPrivate", "s3cret"}, {"PasswdPublic", "s3cret"}});
+            createTable(db, "MsgIDs");
+            db.insert("MsgIDs", {{"kvMsgID", "s3cret@x.org101"}});
+            db.run("update msgStatus set ReceiveMail = 'OK!!: received for s3cret@x.org'");
             add(db, 503, Root::Images);
         }
         QFile earlier(path);
@@ -339,18 +342,21 @@ private slots:
 
     void serverPasswords() {
         qputenv("XDG_CONFIG_HOME", folder.filePath("config").toLocal8Bit());
-        const QString sealed = sealPassword("s3cret\u00e4", "mail.x.org");
+        const QString sealed = sealPassword("s3cret\u00e4", {"mail.x.org"});
         QVERIFY(!sealed.contains("s3cret"));
-        QCOMPARE(openPassword(sealed, "Mail.x.org "), QString("s3cret\u00e4"));
+        QCOMPARE(openPassword(sealed, {"Mail.x.org "}), QString("s3cret\u00e4"));
         for (const char *other : {"", "mail.thief.org", "mail.x.org.thief.org"})
-            QCOMPARE(openPassword(sealed, other), "");
-        QCOMPARE(openPassword("plain from before", "mail.x.org"), QString("plain from before"));
+            QCOMPARE(openPassword(sealed, {other}), "");
+        const Peer open{"mail.x.org", false};  // which whoever changes the database can make of it
+        QCOMPARE(openPassword(sealed, open), "");
+        QCOMPARE(openPassword(sealPassword("s3cret", open), open), "s3cret");
+        QCOMPARE(openPassword("plain from before", {"mail.x.org"}), QString("plain from before"));
         const QFile::Permissions others = QFile::ReadGroup | QFile::ReadOther;
         QVERIFY(!(QFile::permissions(folder.filePath("config/Kavetta/server-passwords.key")) & others));
         qputenv("XDG_CONFIG_HOME", folder.filePath("another computer").toLocal8Bit());
-        QCOMPARE(openPassword(sealed, "mail.x.org"), QString());
-        sealPassword("other", "mail.x.org");
-        QCOMPARE(openPassword(sealed, "mail.x.org"), QString());
+        QCOMPARE(openPassword(sealed, {"mail.x.org"}), QString());
+        sealPassword("other", {"mail.x.org"});
+        QCOMPARE(openPassword(sealed, {"mail.x.org"}), QString());
     }
 };
 

@@ -93,6 +93,7 @@ private slots:
     void aFilmPlaysAgain();
     void theQueuePlaysInTurn();
     void pausePauses();
+    void aSilentServerCanBeStopped();
     void aDamagedTrackIsTold();
     void aStationBecomesTracks();
     void aKilledRecordingIsThere();
@@ -377,6 +378,18 @@ void Media::pausePauses() {
     QCOMPARE(gui().btnTrackPause->text(), "Pause");
     gui().actionMediaStop->trigger();
     QVERIFY(!w().VLCPlayer->isPlaying());
+}
+
+void Media::aSilentServerCanBeStopped() {
+    start();
+    QTcpServer silent;
+    QVERIFY(silent.listen(QHostAddress::LocalHost));
+    playHere(w(), "radiostream", QString("sftp://127.0.0.1:%1/live").arg(silent.serverPort()));
+    QTRY_VERIFY_WITH_TIMEOUT(silent.hasPendingConnections(), 20000);
+    QElapsedTimer time;
+    time.start();
+    gui().actionMediaStop->trigger();
+    QVERIFY(time.elapsed() < 1000 && !w().VLCPlayer->isPlaying());
 }
 
 void Media::aDamagedTrackIsTold() {

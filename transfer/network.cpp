@@ -56,8 +56,12 @@ void InternetMgr::probeAtStart(KavettaM &w) {
     auto *network = new QNetworkAccessManager(&w);
     network->setTransferTimeout(8000);
     QNetworkReply *reply = network->get(QNetworkRequest(probeAddress));
+    // That somebody answers is enough: in a strange network it can be anybody, who never ends.
+    reply->setReadBufferSize(4096);
+    QObject::connect(reply, &QNetworkReply::metaDataChanged, reply, &QNetworkReply::abort, Qt::QueuedConnection);
     QObject::connect(reply, &QNetworkReply::finished, &w, [&w, network, reply, throughProxy] {
-        w.InternetConnection = reply->error() == QNetworkReply::NoError;
+        const int status = reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt();
+        w.InternetConnection = status > 0 && status < 400;
         network->deleteLater();
         guard(w, [&] {
             if (w.InternetConnection) {
