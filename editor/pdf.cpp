@@ -129,19 +129,17 @@ QByteArray storedText(KavettaM &w, int DBID) {
 void writeWebPage(KavettaM &w) {
     QWebEnginePage *page = w.GetActiveWeb().second->page();
     const QString file = freePath(tmpDir(), fileName(page->title(), ".pdf"));
-    // Only from the watched folder does it come into the tree by itself; from elsewhere the user has to fetch it.
-    const bool isWatched = w.WatchDir == tmpDir();
     const QPointer<QObject> once = new QObject(page);
     QObject::connect(page, &QWebEnginePage::pdfPrintingFinished, once, [=, &w](const QString &path, bool written) {
         if (path != file) return;
         once->deleteLater();
         guard(w, [&] {
             if (!written) throw Failure("The web page could not be saved as a PDF.");
-            if (isWatched) importWhenWritten(w, file);
+            importWhenWritten(w, file);
         });
     });
     page->printToPdf(file, QPageLayout(QPageSize(QPageSize::A4), QPageLayout::Portrait, {}));
-    messageHtml(w, GetMsgHTML(3114) + (isWatched ? "" : "<br><br>" + file.toHtmlEscaped()));
+    message(w, 3114);
 
     // Led to another address the engine would forget the file, so the user's next command waits for it.
     if (!once) return;

@@ -25,7 +25,6 @@ struct WatchedFile {
     QDateTime modified = {};
     QElapsedTimer since = {};  // the look that found it so
     int DBID = 0;              // the object that another program has open by this file; 0 for a file to be imported
-    bool isOurs = false;       // the program itself made it, so it is imported whatever it is
     bool waits = true;         // it is new or was changed: stored by the first look that finds it the same again
     bool refused = false;      // it can't be stored as it is, which the user knows
     bool failed = false;       // nor could the database take it, which he knows too; the next look tries again

@@ -1,4 +1,5 @@
-// KavettaMP MEDIA [OPTION]: plays a film or a stream in a window of its own. Kavetta starts it and doesn't wait for it.
+// KavettaMP MEDIA [OPTION]: plays a film or a stream in a window of its own. Kavetta starts it, tells both in variables
+// and doesn't wait for it.
 #include <QApplication>
 #include <QMessageBox>
 #include <QScreen>
@@ -9,7 +10,9 @@
 int main(int argc, char **argv) {
     if (!Player::isInstalled()) return 1;
     const auto argument = [&](int number) { return QString::fromLocal8Bit(argv[number]); };
-    const QString VideoURL = argc == 2 ? argument(1).trimmed() : argc == 3 ? argument(1) : QString();
+    const QString VideoURL = argc == 2   ? argument(1).trimmed()
+                             : argc == 3 ? argument(1)
+                                         : QString::fromUtf8(qgetenv("KAVETTAMP_MEDIA"));
     if (VideoURL.isEmpty()) return 0;
     // The way through a proxy holds its password, which must not show in the list of processes.
     QString VLCProxy = qEnvironmentVariable("KAVETTAMP_PROXY");

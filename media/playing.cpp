@@ -37,7 +37,6 @@ bool playerIsThere(KavettaM &w) {
 }
 
 void playHere(KavettaM &w, const QString &type, const QString &media) {
-    w.VLCPlayer->stop();
     w.VLCPlayer->open(media);
     w.VLCPlayer->play();
     if (!w.TrackFile.isEmpty() && w.TrackFile != media) QFile::remove(w.TrackFile);
@@ -51,12 +50,15 @@ void playHere(KavettaM &w, const QString &type, const QString &media) {
 void playOutside(KavettaM &w, const QString &type, const QString &media) {
     w.VLCPlayer->stop();
     showPaused(w, false);
-    // The way through a proxy may hold a password, which anybody could read in the list of processes. So a variable
-    // tells it, and to this program alone.
-    const auto forget = qScopeGuard([] { qunsetenv("KAVETTAMP_PROXY"); });
+    // An address and the way through a proxy may hold a password, which anybody could read in the list of processes. So
+    // variables tell them, and to this program alone.
+    const auto forget = qScopeGuard([] {
+        for (const char *variable : {"KAVETTAMP_PROXY", "KAVETTAMP_MEDIA"}) qunsetenv(variable);
+    });
+    qputenv("KAVETTAMP_MEDIA", media.toUtf8());
     qunsetenv("KAVETTAMP_PROXY");
     if (w.VLCProxy.size() > 1) qputenv("KAVETTAMP_PROXY", w.VLCProxy.trimmed().toUtf8());
-    const qint64 process = startBackground("KavettaMP", {media});
+    const qint64 process = startBackground("KavettaMP", {});
     w.MoviesPlaying[process] = type == "movie" ? media : QString();
     w.NowPlayingType = type;
 }

@@ -23,9 +23,11 @@ std::optional<VideoAddress> findVideo(const QString &page, bool audioOnly, const
     QTimer limit;
     QObject::connect(&limit, &QTimer::timeout, &waiting, &QEventLoop::quit);
     limit.start(60000);
-    // The address comes from web pages, and "--" keeps it from being taken for an option.
+    // Anybody can read arguments, and the address may hold a password.
     finder.start("yt-dlp", {"--quiet", "--dump-single-json", "--playlist-items", "1", "--format",
-                            audioOnly ? "bestaudio" : "best", "--", page});
+                            audioOnly ? "bestaudio" : "best", "--batch-file", "-"});
+    finder.write(page.simplified().toUtf8() + '\n');
+    finder.closeWriteChannel();
     if (finder.state() != QProcess::NotRunning) waiting.exec();
     if (finder.error() == QProcess::FailedToStart)
         throw Failure("Films of web pages need the program yt-dlp. Install it and try again.");

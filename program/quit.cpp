@@ -1,6 +1,5 @@
 #include <QApplication>
 #include <QCloseEvent>
-#include <QDir>
 #include <QWebEngineView>
 
 #include "core/paths.h"
@@ -84,12 +83,4 @@ void KavettaM::closeEvent(QCloseEvent *qtEvent) {
     qtEvent->setAccepted(quits);
 }
 
-void KavettaM::RemoveTempFiles() {
-    RemoveTempDir();
-    if (WatchDir.isEmpty()) return;
-    // The folder may be one of the user's: only what this program wrote there goes. An object's file that is not from
-    // this run was saved by another program after an earlier end, so it may be all there is of that work.
-    QDir folder(WatchDir);
-    for (const QString &name : folder.entryList({"_tmpKV*"}, QDir::Files))
-        if (!markedObject(name) || FilesFromWatchDir.contains(WatchDir + name)) folder.remove(name);
-}
+void KavettaM::RemoveTempFiles() { RemoveTempDir(); }

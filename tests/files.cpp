@@ -79,8 +79,8 @@ private:
         w().ImportFiles({write(folder->filePath(name), text)}, false, false, Root::New);
         const int DBID = itemId(gui().tvKavetta->currentItem());
         gui().actionView->trigger();
-        const QStringList files = QDir(w().WatchDir).entryList({QString("_tmpKV_%1_*").arg(DBID)});
-        return {DBID, w().WatchDir + files.value(0)};
+        const QStringList files = QDir(tmpDir()).entryList({QString("_tmpKV_%1_*").arg(DBID)});
+        return {DBID, tmpDir() + files.value(0)};
     }
 
     std::unique_ptr<QTemporaryDir> folder;
@@ -180,6 +180,8 @@ void Files::theWatchedFolderLosesNothing() {
     const QString packed = write(folder->filePath("notes.db.zip"), "PK");
     mkfifo(QFile::encodeName(folder->filePath(".pipe")), 0600);  // whoever opens it waits for ever
     QVERIFY(QFile::link(folder->filePath(".pipe"), folder->filePath("pipe.txt")));
+    const QTemporaryDir home;  // of the user, while others may write to the watched folder
+    QVERIFY(QFile::link(write(home.filePath("diary"), "Dear diary"), folder->filePath("diary.txt")));
     const QString growing = write(folder->filePath("growing.txt"), "");
     for (int i = 0; i < 10; ++i) {
         write(growing, "line\n", QFile::Append);
@@ -210,6 +212,7 @@ void Files::theWatchedFolderLosesNothing() {
         QTRY_VERIFY(imported("late.txt"));
         QTRY_COMPARE(answers.said.size(), 1);
     }
+    QVERIFY(!imported("diary.txt"));
     for (const QString &left : {lock, backup, packed, folder->filePath("large.iso")})
         QVERIFY2(QFile::exists(left), qPrintable(left));
 }
@@ -268,21 +271,13 @@ void Files::editsOutliveTheEnd() {
     restart();
     const auto [DBID, file] = openOutside("drawing.kra", "one");
     QVERIFY(file.endsWith("_drawing.kra"));
+    QVERIFY(!file.startsWith(folder->path()));  // where others may write
     write(file, "two");
+    write(QFileInfo(file).path() + QString("/_tmpKV_%1_plan.pdf").arg(DBID), "%PDF");
     restart();  // at once
     QCOMPARE(data(DBID), QByteArray("two"));
+    QVERIFY(imported("plan.pdf"));
     QVERIFY(!QFile::exists(file));
-
-    // The other program goes on and saves after the end: that file is kept, also when the object is opened again.
-    write(file, "three");
-    restart();
-    QVERIFY(QFile::exists(file));
-    gui().cbxOSEnvAppFileExtRelation->addItem(".kra -> /bin/true");
-    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(DBID));
-    gui().actionView->trigger();
-    w().WatchDirTimer.setInterval(60);
-    QTRY_VERIFY(stored(folder->filePath("drawing_2.kra")).value(0) == "three" ||
-                stored(folder->filePath("drawing 2.kra")).value(0) == "three");
 }
 
 void Files::editsOutliveACrash() {

@@ -1,5 +1,6 @@
 // Downloads a film that comes in pieces: Taskmovie -o FILE ADDRESS
-// The program yt-dlp does it, and writes to FILE.part until all is there.
+// With "-" for the address it is read from the standard input, as anybody can read arguments. The program yt-dlp does
+// it, and writes to FILE.part until all is there.
 #include <QNetworkProxy>
 #include <cerrno>
 #include <cstdio>
@@ -21,6 +22,7 @@ int main(int argc, char **argv) {
         for (const char *variable : {"http_proxy", "https_proxy"}) qputenv(variable, proxy.toUtf8());
     const QByteArray file = QByteArray(argv[2]).replace('%', "%%");
     // The user's own settings could give the file another name. What follows "--" is never taken for an option.
+    const bool isHidden = qstrcmp(argv[3], "-") == 0;
     const char *const arguments[] = {"yt-dlp",
                                      "--ignore-config",
                                      "--quiet",
@@ -30,7 +32,7 @@ int main(int argc, char **argv) {
                                      "best",
                                      "--output",
                                      file,
-                                     "--",
+                                     isHidden ? "--batch-file" : "--",
                                      argv[3],
                                      nullptr};
     execvp(arguments[0], const_cast<char *const *>(arguments));

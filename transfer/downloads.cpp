@@ -115,12 +115,12 @@ Failure brokeOff(QString reason) {
     return Failure(GetMsgHTML(3507).replace("_Reason_", reason.remove("ERROR: ").toHtmlEscaped()), Failure::Html);
 }
 
-// Runs the program until the file is there.
+// Runs the program until the file is there. Anybody can read the arguments, so they tell nothing of the address.
 void run(KavettaM &w, DownloadWait &wait, const QString &program, const QStringList &arguments, const QString &file,
-         qint64 length, const QUrl &site = {}) {
+         qint64 length, const QByteArray &address, const QUrl &site = {}) {
     QProcess process;
     QProcessEnvironment environment = programEnvironment();
-    if (!site.isEmpty()) {  // anybody can read the arguments
+    if (!site.isEmpty()) {
         environment.insert("KAVETTA_LOGIN", WebPage::loginOf(site));
         environment.insert("KAVETTA_COOKIES", QString::fromUtf8(WebPage::cookiesFor(site)));
     }
@@ -140,6 +140,8 @@ void run(KavettaM &w, DownloadWait &wait, const QString &program, const QStringL
     };
     const Progress progress(w, arrived, end);
     process.start(GetKavettaPath() + program, arguments);
+    process.write(address + '\n');
+    process.closeWriteChannel();
     if (process.state() != QProcess::NotRunning) wait.loop.exec();
     if (process.state() != QProcess::NotRunning) process.kill(), process.waitForFinished();
     wait.check();
@@ -161,8 +163,8 @@ QString download(KavettaM &w, const QString &address) {
     const bool inPieces = isInPieces(address);
     const QString extension =
         inPieces ? (w.DownloadAudioOnly ? ".m4a" : ".mp4") : extensionOf(QUrl(address).path(), headers->contentType);
-    const QString DownloadingTmpFile = w.WatchDir + "_tmpKV_Downloading_" + extension;
-    const QString DownloadedTmpFile = w.WatchDir + "_tmpKV_Downloaded_" + extension;
+    const QString DownloadingTmpFile = tmpDir() + "_tmpKV_Downloading_" + extension;
+    const QString DownloadedTmpFile = tmpDir() + "_tmpKV_Downloaded_" + extension;
     const auto removeParts = [&] {
         for (const QFileInfo &part : partsOf(DownloadingTmpFile)) QFile::remove(part.filePath());
     };
@@ -170,11 +172,11 @@ QString download(KavettaM &w, const QString &address) {
     removeParts();  // of a run that was killed
     QFile::remove(DownloadedTmpFile);
     if (inPieces) {
-        run(w, wait, "Taskmovie", {"-o", DownloadingTmpFile, address}, DownloadingTmpFile, 0);
+        run(w, wait, "Taskmovie", {"-o", DownloadingTmpFile, "-"}, DownloadingTmpFile, 0, address.toUtf8());
         if (!QFile::rename(DownloadingTmpFile, DownloadedTmpFile)) throw Failure(GetMsgHTML(3044), Failure::Html);
     } else {
-        run(w, wait, "Taskfetch", {QString::fromLatin1(headers->address.toEncoded()), DownloadingTmpFile},
-            DownloadingTmpFile, headers->length, headers->address);
+        run(w, wait, "Taskfetch", {"-", DownloadingTmpFile}, DownloadingTmpFile, headers->length,
+            headers->address.toEncoded(), headers->address);
     }
     w.DownloadURL.clear();
     return DownloadedTmpFile;
@@ -269,7 +271,7 @@ void KavettaM::WebDownloadSC(QWebEngineDownloadItem *DownloadMetaData) {
             GetMsgText(isAskedFor ? 3508 : 3509).arg(name.isEmpty() ? address.host() : name), 15000);
     const bool takes = DBOpenWentFine && !isInPieces(address.toString());
     if (takes) {
-        DownloadMetaData->setDownloadDirectory(WatchDir);
+        DownloadMetaData->setDownloadDirectory(tmpDir());
         DownloadMetaData->setDownloadFileName("_tmpKV_Downloaded_" + extensionOf(name, DownloadMetaData->mimeType()));
         QFile::remove(pathOf(DownloadMetaData));  // of a run that was killed
         DownloadMetaData->accept();

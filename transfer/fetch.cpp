@@ -24,7 +24,8 @@ extern "C" void Fetch(const QString &DownloadURL, const QString &tmpFile) {
         if (reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt() >= 400) return void(reply->readAll());
         const QByteArray bytes = reply->readAll();
         received += bytes.size();
-        if ((!file.isOpen() && !file.open(QFile::Append)) || file.write(bytes) != bytes.size()) reply->abort();
+        if ((!file.isOpen() && !file.open(QFile::WriteOnly | QFile::NewOnly)) || file.write(bytes) != bytes.size())
+            reply->abort();
     };
     QEventLoop loop;
     QObject::connect(reply, &QNetworkReply::readyRead, append);

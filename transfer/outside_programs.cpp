@@ -132,19 +132,12 @@ void KavettaM::ShowOrPlayData(int tviType, int DBID) {
     const Stored object = {row["name"].toString(), row["source"].toString(), row["format"].toString(), *plain};
     const bool isDatabase = object.format == "kavetta/db,db,0,0";
 
-    // A program may have the file open already, so it is left alone while it holds the same. What was encrypted never
-    // lies in a folder of the user's.
-    const QString path = (isDatabase || encrypted ? tmpDir() : WatchDir) +
-                         exportName(DBID,
-                                    encrypted    ? "Encrypt_"
-                                    : isDatabase ? "DBData_"
-                                                 : "",
-                                    shown, fileEnding(object.format, object.source, object.name));
+    // A program may have the file open already, so it is left alone while it holds the same.
+    const QString mark = encrypted ? "Encrypt_" : isDatabase ? "DBData_" : "";
+    const QString path =
+        tmpDir() + exportName(DBID, mark, shown, fileEnding(object.format, object.source, object.name));
     if (!holds(path, object.data)) {
-        if (encrypted || isDatabase)
-            QFile::remove(path);
-        else if (QFile::exists(path) && !FilesFromWatchDir.contains(path))
-            setAside(path);  // saved by another program after Kavetta had ended
+        if (encrypted || isDatabase) QFile::remove(path);
         makeFile(
             path, [&](const QString &temporary) { fillFile(temporary, object.data); }, Existing::Replace);
     }

@@ -48,12 +48,12 @@ bool isLeftover(const QString &name) {
 
 // An open object that was saved under another name too, say as PDF. What an editor writes beside a file while it saves
 // begins with that file's whole name.
-bool isSavedCopy(const KavettaM &w, const QString &name) {
+bool isSavedCopy(const KavettaM &w, const QString &path) {
     bool known = false;
     for (auto it = w.FilesFromWatchDir.cbegin(); it != w.FilesFromWatchDir.cend(); ++it) {
         if (!it->DBID) continue;
-        if ((w.WatchDir + name).startsWith(it.key())) return false;
-        known |= it->DBID == markedObject(name);
+        if (path.startsWith(it.key())) return false;
+        known |= it->DBID == markedObject(QFileInfo(path).fileName());
     }
     return known;
 }
@@ -61,7 +61,7 @@ bool isSavedCopy(const KavettaM &w, const QString &name) {
 bool hasChanged(WatchedFile &file, const QString &path) {
     const QFileInfo now(path);
     if (file.size == now.size() && file.modified == now.lastModified()) return false;
-    file = {.size = now.size(), .modified = now.lastModified(), .DBID = file.DBID, .isOurs = file.isOurs};
+    file = {.size = now.size(), .modified = now.lastModified(), .DBID = file.DBID};
     file.since.start();
     return true;
 }
@@ -160,22 +160,29 @@ QStringList namesIn(const QString &folder) {
     return names;
 }
 
-// One look at the folder. The last one does not wait for another.
+// It gets a name without the mark of an object, so that it is imported. Gives its new path.
+QString setAside(const QString &path) {
+    const QFileInfo file(path);
+    const QString target = freePath(file.path() + '/', file.fileName().section('_', 3));
+    return QFile::rename(path, target) ? target : path;
+}
+
+// One look at the folders. The last one does not wait for another.
 class Look {
 public:
-    Look(KavettaM &w, bool last) : w(w), last(last), isUsers(!w.WatchDir.startsWith(tmpDir())) {}
+    Look(KavettaM &w, bool last) : w(w), last(last) {}
     void storeEdits();
     bool importNew();      // false when more is ready: that can wait for the next look, and the user can't
     QStringList problems;  // what can't be stored, each thing once
 
 private:
-    bool isNew(const QString &name);
-    bool isToStay(const QString &path);
+    bool importFrom(const QString &folder, const QDeadlineTimer &time);
+    bool isNew(const QString &folder, const QString &name);
     bool isReady(const QString &path);
     void store(const QStringList &paths, const std::function<void()> &action);
 
     KavettaM &w;
-    const bool last, isUsers;
+    const bool last;
 };
 
 bool Look::isReady(const QString &path) {
@@ -227,32 +234,41 @@ void Look::storeEdits() {
     }
 }
 
-bool Look::isNew(const QString &name) {
-    const QString path = w.WatchDir + name;
+bool Look::isNew(const QString &folder, const QString &name) {
+    const QString path = folder + name;
     const auto known = w.FilesFromWatchDir.constFind(path);
     if (known == w.FilesFromWatchDir.constEnd() && (last ? isLeftover(name) : isPassedOver(name))) return false;
     if (known != w.FilesFromWatchDir.constEnd() && known->DBID) return false;
-    if (name.contains("_tmpKV_") && !isSavedCopy(w, name)) return false;
-    return QFileInfo(path).isFile();  // a link may lead to a pipe, and whoever opens that waits for ever
+    if (name.contains("_tmpKV_") && !isSavedCopy(w, path)) return false;
+    // A link may lead to a pipe, and whoever opens that waits for ever, or to a file that is nobody else's business.
+    return QFileInfo(path).isFile() && !QFileInfo(path).isSymLink();
 }
 
 // Databases in a folder of the user's, also packed: "notes.db.zip"
-bool Look::isToStay(const QString &path) {
+bool isToStay(const QString &path) {
     static const QRegularExpression packed("\\.db[^a-z0-9/][^/]*$", QRegularExpression::CaseInsensitiveOption);
-    return isUsers && !w.FilesFromWatchDir[path].isOurs && (isDatabase(path) || path.contains(packed));
+    return !path.startsWith(tmpDir()) && (isDatabase(path) || path.contains(packed));
 }
 
 bool Look::importNew() {
-    if (last && isUsers) return true;  // a folder of the user's keeps its new files until the next start
-    const QStringList names = namesIn(w.WatchDir);
     const QDeadlineTimer time(last ? -1 : 200);
+    bool isAll = importFrom(tmpDir(), time);
+    // At the end, a folder of the user's keeps its new files until the next start.
+    if (!last && w.WatchDir != tmpDir()) isAll &= importFrom(w.WatchDir, time);
+    for (auto file = w.FilesFromWatchDir.begin(); file != w.FilesFromWatchDir.end();)
+        file = !file->DBID && !QFileInfo::exists(file.key()) ? w.FilesFromWatchDir.erase(file) : std::next(file);
+    return isAll;
+}
+
+bool Look::importFrom(const QString &folder, const QDeadlineTimer &time) {
+    const QStringList names = namesIn(folder);
     QStringList ready;
     qint64 size = 0;
     int waiting = 0;
     bool isAll = true;
     for (auto name = names.begin(); name != names.end() && isAll; ++name) {
-        if (!isNew(*name)) continue;
-        QString path = w.WatchDir + *name;
+        if (!isNew(folder, *name)) continue;
+        QString path = folder + *name;
         if ((!last && isBeingWritten(path)) || !isReady(path)) {
             if (const WatchedFile &file = w.FilesFromWatchDir[path]; file.waits && !file.refused) ++waiting;
         } else if (isToStay(path)) {
@@ -272,8 +288,6 @@ bool Look::importNew() {
         store(some, [&] { importFiles(w, some); });
         isAll &= next + 50 >= ready.size() || !time.hasExpired();
     }
-    for (auto file = w.FilesFromWatchDir.begin(); file != w.FilesFromWatchDir.end();)
-        file = !file->DBID && !QFileInfo::exists(file.key()) ? w.FilesFromWatchDir.erase(file) : std::next(file);
     return isAll || ready.isEmpty() || QFileInfo::exists(ready.first());
 }
 
@@ -319,7 +333,7 @@ void recoverEdits(KavettaM &w) {
             if (!isWork || (isOurs && DBID && !isEdited(w, DBID, file))) {
                 QFile::remove(file);
             } else if (isOurs) {
-                const QString path = freePath(w.WatchDir, isMarked ? name.section('_', 3) : name);
+                const QString path = freePath(tmpDir(), isMarked ? name.section('_', 3) : name);
                 if (!QFile::rename(file, path))
                     throw Failure(QString("What you saved in another program is still in %1.").arg(file));
                 importWhenWritten(w, path);
@@ -330,9 +344,9 @@ void recoverEdits(KavettaM &w) {
         if (!isNeeded) removeFolderOfRun(run.folder);
     }
     removeUnfinished(QFileInfo(w.DBName).path());
-    // Earlier versions wrote what was encrypted into a folder of the user's, too.
+    // Earlier versions wrote into a folder of the user's, too.
     QDir folder(w.WatchDir);
-    for (const QString &name : folder.entryList({"_tmpKV_Encrypt*"}, QDir::Files)) folder.remove(name);
+    for (const QString &name : folder.entryList({"_tmpKV_Encrypt*", "_tmpKV_Down*"}, QDir::Files)) folder.remove(name);
 }
 
 void KavettaM::CheckWatchDir() {
@@ -376,9 +390,7 @@ static QByteArray filesOfOthers() {
 QStringList openElsewhere(KavettaM &w) {
     // Nobody writes into a film that plays.
     static const QRegularExpression mark("^_tmpKV_(?!NowPlaying)([A-Z][A-Za-z]+_)?[0-9]+_");
-    QStringList written, names;
-    for (const QString &folder : {w.WatchDir, tmpDir()})
-        if (!folder.isEmpty()) written += QDir(folder).entryList({"_tmpKV_*"}, QDir::Files).filter(mark);
+    QStringList names, written = QDir(tmpDir()).entryList({"_tmpKV_*"}, QDir::Files).filter(mark);
     if (written.isEmpty()) return {};
     const QByteArray open = filesOfOthers();
     for (const QString &name : qAsConst(written))
@@ -392,10 +404,10 @@ void watchExport(KavettaM &w, const QString &path, int DBID) {
     w.FilesFromWatchDir[path] = {.size = now.size(), .modified = now.lastModified(), .DBID = DBID, .waits = false};
 }
 
-void importWhenWritten(KavettaM &w, const QString &path) { w.FilesFromWatchDir[path] = {.isOurs = true}; }
+void importWhenWritten(KavettaM &w, const QString &path) { w.FilesFromWatchDir[path] = {}; }
 
 QString storeLater(KavettaM &w, const QString &path) {
-    const QString there = freePath(w.WatchDir, QFileInfo(path).fileName().section('_', 3));
+    const QString there = freePath(tmpDir(), QFileInfo(path).fileName().section('_', 3));
     if (!QFile::rename(path, there)) return path;
     importWhenWritten(w, there);
     return there;
@@ -413,10 +425,4 @@ void storeEditsOf(KavettaM &w, int DBID) {
 
 int markedObject(const QString &fileName) {
     return fileName.startsWith("_tmpKV_") ? fileName.section('_', 2, 2).toInt() : 0;
-}
-
-QString setAside(const QString &path) {
-    const QFileInfo file(path);
-    const QString target = freePath(file.path() + '/', file.fileName().section('_', 3));
-    return QFile::rename(path, target) ? target : path;
 }

@@ -8,13 +8,14 @@ class KavettaM;
 // that tells why not, or 0.
 int refusalToWatch(const QString &folder, const QString &DBName);
 
-// Objects that are open in other programs. What is saved there comes back into them.
+// Objects that are open in other programs. What is saved there comes back into them. Their files lie in the temporary
+// folder, which is watched, too: others may write to the user's.
 void watchExport(KavettaM &w, const QString &path, int DBID);
 void storeEditsOf(KavettaM &w, int DBID);  // at once; throws when that fails
 
-// For a file that the program itself made in the watched folder, whatever its name.
+// For a file that the program itself made in its temporary folder, whatever its name.
 void importWhenWritten(KavettaM &w, const QString &path);
-// The same for one that could not be stored: the folder tries again. Gives its new path.
+// The same for one that could not be stored, which is tried again. Gives its new path.
 QString storeLater(KavettaM &w, const QString &path);
 
 // Stores all that the watched folder still holds of the user's and that goes with this program. False when something
@@ -28,7 +29,4 @@ QStringList openElsewhere(KavettaM &w);
 // each into its own database, and removes whatever else killed runs have left.
 void recoverEdits(KavettaM &w);
 
-// A file that carries the mark of an object without being watched gets a name of its own, so that it is imported.
-// Gives its new path.
-QString setAside(const QString &path);
 int markedObject(const QString &fileName);  // 12 for "_tmpKV_12_Report.odt", 0 for a name without such a mark
