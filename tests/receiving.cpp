@@ -2,6 +2,7 @@
 #include "core/background.h"
 #include "core/schema.h"
 #include "core/tree_rows.h"
+#include "mail/imap.h"
 #include "mail/mime.h"
 #include "mail/received_items.h"
 #include "tests/careless_server.h"
@@ -26,6 +27,7 @@ private slots:
     void whatCantBeStoredStaysOnTheServer_data();
     void whatCantBeStoredStaysOnTheServer();
     void carelessServer();
+    void aSenderCantTakeTheNumberOfAnotherMail();
     void leavesWhatOthersMarkedAsDeleted();
     void onlyOneAtATime();
     void waitsForTheWindow();
@@ -407,6 +409,25 @@ void Receiving::whatCantBeStoredStaysOnTheServer() {
     QCOMPARE(db.value("select group_concat(moSubject) from (select moSubject from MailObj order by 1)").toString(),
              QString("0,1,2"));
     QCOMPARE(tree(1).filter(QRegularExpression("^ [012]$")).size(), 3);
+}
+
+// POP3 knows mails by what their senders call them, IMAP by numbers.
+void Receiving::aSenderCantTakeTheNumberOfAnotherMail() {
+    deliver(2);
+    CarelessServer server;
+    {
+        ImapClient imap("localhost", provider.port["imaps"]);
+        imap.login("anna", "secret");
+        QVERIFY(imap.select("Inbox"));
+        for (const uint uid : imap.search())
+            server.mails << "From: eve@x.org\r\nMessage-ID: " + QByteArray::number(uid) + "\r\n\r\nWords\r\n";
+        imap.logout();
+    }
+    setAccount({{"maPOP3Server", "127.0.0.1"}, {"maPOP3Port", server.serverPort()}, {"maUsePOP3SSL", "N"}});
+    QCOMPARE(receive().last(), success);
+    setAccount({{"maPOP3Server", ""}});
+    QCOMPARE(receive().last(), success);
+    QCOMPARE(Database(file).value("select count(*) from MailObj").toInt(), 4);
 }
 
 void Receiving::carelessServer() {
