@@ -157,7 +157,7 @@ QString captionOf(const Property &property, const QString &label) {
     words = captions.value(property.name, words.left(1) + words.mid(1).toLower().replace('-', ' '));
     QStringList kinds = property.kinds;
     for (const char *known : {"PREF", "VOICE", "INTERNET"}) kinds.removeAll(known);
-    const QString more = label.isEmpty() ? kinds.join(", ").toLower().toHtmlEscaped() : label;
+    const QString more = label.isEmpty() ? kinds.join(", ").toLower() : label;
     return more.isEmpty() ? words : words + " (" + more + ")";
 }
 
