@@ -155,5 +155,5 @@ void KavettaM::on_actionEditCut_triggered(bool) {
 
 void KavettaM::on_actionEditPasteText_triggered(bool) {
     if (isInScratchPad(*this)) return KVGui.txtScratchPad->paste();
-    if (QTextEdit *editor = Edit::editorAbove(*this)) pasteText(*this, editor, QApplication::clipboard()->mimeData());
+    if (QTextEdit *editor = Edit::editorToWrite(*this)) pasteText(*this, editor, QApplication::clipboard()->mimeData());
 }

@@ -2,7 +2,7 @@
 
 #include <QColorDialog>
 #include <QFontInfo>
-#include <QInputDialog>
+#include <QStatusBar>
 #include <QTextBlock>
 #include <QTextList>
 #include <QTextTable>
@@ -11,6 +11,7 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/layout/objecttree.h"
+#include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "mainwindow/web.h"
 
@@ -79,6 +80,26 @@ QTextEdit *Edit::editorAbove(KavettaM &w, int limit) {
     return active.DBID > limit ? active.txtEditor : nullptr;
 }
 
+QTextEdit *Edit::editorToWrite(KavettaM &w) {
+    QTextEdit *editor = editorAbove(w);
+    if (!editor || !editor->isReadOnly()) return editor;
+    message(w, 3404);
+    return nullptr;
+}
+
+QTextEdit *Edit::editorToFormat(KavettaM &w, int limit) {
+    QTextEdit *editor = editorAbove(w, limit);
+    if (editor && editor->isReadOnly()) w.statusBar()->showMessage(GetMsgText(3405), 10000);
+    return editor;
+}
+
+QTextCharFormat Edit::formatOf(const QTextEdit &editor) {
+    QTextCursor selection = editor.textCursor();
+    if (!selection.hasSelection()) return editor.currentCharFormat();
+    selection.setPosition(selection.selectionEnd());
+    return selection.charFormat();
+}
+
 QColor Edit::askColor(KavettaM &w, const QString &title, const QBrush &now) {
     QColor first = now.style() == Qt::NoBrush ? Qt::white : now.color();
     if (first.value() == 0) first = markedColor;  // on black, all that is picked from the dialog's rainbow stays black
@@ -89,14 +110,14 @@ QColor Edit::askColor(KavettaM &w, const QString &title, const QBrush &now) {
 }
 
 void Edit::ChangeTextColor(KavettaM &w) {
-    QTextEdit *editor = editorAbove(w);
+    QTextEdit *editor = editorToFormat(w);
     if (!editor) return;
     const QColor color = askColor(w, GetMsgText(3047), editor->textColor());
     if (color.isValid()) editor->setTextColor(color);
 }
 
 void Edit::ChangeTextBackgroundColor(KavettaM &w) {
-    QTextEdit *editor = editorAbove(w);
+    QTextEdit *editor = editorToFormat(w);
     if (!editor) return;
     const QColor color = askColor(w, GetMsgText(3046), editor->currentCharFormat().background());
     if (!color.isValid()) return;
@@ -119,7 +140,7 @@ void Edit::ChangeTextBackgroundColor(KavettaM &w) {
 }
 
 void Edit::ChangePageBackgroundColor(KavettaM &w) {
-    QTextEdit *editor = editorAbove(w);
+    QTextEdit *editor = editorToFormat(w);
     if (!editor) return;
     QTextFrame *page = editor->document()->rootFrame();
     QTextFrameFormat format = page->frameFormat();
@@ -225,8 +246,8 @@ QVector<QTextBlock> Edit::blocks(const QTextCursor &paragraphs) {
 void Edit::InsertAsLink(KavettaM &w) { linkTo(w, w.KVGui.tvKavetta->currentItem()); }
 
 void Edit::linkTo(KavettaM &w, const QTreeWidgetItem *item) {
-    QTextEdit *editor = editorAbove(w);
-    if (!editor || !item) return;
+    QTextEdit *editor = item ? editorToWrite(w) : nullptr;
+    if (!editor) return;
     for (const Page &page : pages(w))
         if (page.editor == editor && page.attach) return page.attach(w, itemId(item));
     QTextCursor before(editor->document());
@@ -236,21 +257,21 @@ void Edit::linkTo(KavettaM &w, const QTreeWidgetItem *item) {
 }
 
 void Edit::InsertAsURL(KavettaM &w) {
-    QTextEdit *editor = editorAbove(w);
+    QTextEdit *editor = editorToWrite(w);
     if (!editor) return;
-    const QString title = GetMsgText(3048);
-    bool entered = false;
-    const QString address = QInputDialog::getText(&w, title, GetMsgText(3049), QLineEdit::Normal, "http://", &entered);
-    if (!entered) return;
+    const auto enter = [&w](int label, const QString &proposal) {
+        return prompt(w, GetMsgText(label), proposal, {400, 100}, QLineEdit::Normal, GetMsgText(3048));
+    };
+    const auto address = enter(3049, "http://");
+    if (!address) return;
     const QString chosen = editor->textCursor().selectedText().section(QChar::ParagraphSeparator, 0, 0);
-    const QString text = QInputDialog::getText(&w, title, GetMsgText(3050), QLineEdit::Normal,
-                                               chosen.isEmpty() ? address : chosen, &entered);
-    if (!entered) return;
-    insertMarked(editor, text, address);
-    rememberOwn(w, QUrl::fromUserInput(address));
+    const auto text = enter(3050, chosen.isEmpty() ? *address : chosen);
+    if (!text) return;
+    insertMarked(editor, *text, *address);
+    rememberOwn(w, QUrl::fromUserInput(*address));
 }
 
 void Edit::InsertDateTimeStamp(KavettaM &w) {
     const QString stamp = QLocale::c().toString(QDateTime::currentDateTime(), "yyyyMMMdd_HH:mm");
-    if (QTextEdit *editor = editorAbove(w)) insertMarked(editor, QChar(QChar::LineSeparator) + stamp);
+    if (QTextEdit *editor = editorToWrite(w)) insertMarked(editor, QChar(QChar::LineSeparator) + stamp);
 }

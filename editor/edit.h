@@ -22,6 +22,13 @@ ActiveEditor GetActiveEditor(KavettaM &w);
 // The active editor when its identifier lies above the limit, else null: most commands then do nothing. Look it up
 // once, before a dialog opens, and use it after.
 QTextEdit *editorAbove(KavettaM &w, int limit = 15);
+// The same for commands that write, and that change the look. On a page that only shows its text, the first get none,
+// and the second are told that their change isn't kept: a PDF of the page may want it.
+QTextEdit *editorToWrite(KavettaM &w);
+QTextEdit *editorToFormat(KavettaM &w, int limit = 15);
+
+// Of what is selected, whichever way, or of what is typed next
+QTextCharFormat formatOf(const QTextEdit &editor);
 
 // For the selected text, or for what is typed next. Qt's own functions leave text from HTML in its old font.
 void mergeFormat(QTextEdit *editor, const QTextCharFormat &change);

@@ -78,9 +78,9 @@ void KavettaM::on_actionEditReplace_triggered(bool) {
 static QString withPlainBlanks(QString text) { return text.replace(QChar::Nbsp, ' '); }
 
 void KavettaM::on_btnReplace_clicked(bool) {
-    QTextEdit *editor = Edit::editorAbove(*this);
     const QString text = withPlainBlanks(KVGui.txtReplaceSearchFor->text());
-    if (!editor || text.isEmpty()) return;
+    QTextEdit *editor = text.isEmpty() ? nullptr : Edit::editorToWrite(*this);
+    if (!editor) return;
     const QString chosen = withPlainBlanks(editor->textCursor().selectedText());
     if (!chosen.isEmpty() && anyCapitals(text).match(chosen).captured() == chosen)
         editor->insertPlainText(KVGui.txtReplaceWith->text());
@@ -95,9 +95,9 @@ void KavettaM::on_btnReplaceFindNext_clicked(bool) {
 // From the caret to the end, as one step to undo. Finds what searching finds, whatever its capitals, and replaces only
 // what is written exactly so.
 void KavettaM::on_btnReplaceAll_clicked(bool) {
-    QTextEdit *editor = Edit::editorAbove(*this);
     const QString text = withPlainBlanks(KVGui.txtReplaceSearchFor->text()), with = KVGui.txtReplaceWith->text();
-    if (!editor || text.isEmpty()) return;
+    QTextEdit *editor = text.isEmpty() ? nullptr : Edit::editorToWrite(*this);
+    if (!editor) return;
     QTextCursor cursor = editor->textCursor();
     int count = 0;
     const int from = cursor.selectionStart();  // what "Find next" has just found is meant, too

@@ -178,7 +178,7 @@ QString Edit::newText(KavettaM &w, const QString &html) {
 }
 
 void Edit::ApplyFontReplacement(KavettaM &w) {
-    QTextEdit *editor = editorAbove(w);
+    QTextEdit *editor = editorToFormat(w);
     if (!editor) return;
     changeFormats(wholeText(editor->document()), [&](QTextCharFormat &format) {
         sizeInPoints(format);

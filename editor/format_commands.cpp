@@ -25,7 +25,7 @@ Qt::Alignment sideOf(const QTextBlock &paragraph) {
 void showFormat(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     const QTextEdit *editor = Edit::editorAbove(w);
-    const QTextCharFormat format = editor ? editor->currentCharFormat() : QTextCharFormat();
+    const QTextCharFormat format = editor ? Edit::formatOf(*editor) : QTextCharFormat();
     const Qt::Alignment alignment = editor ? sideOf(editor->textCursor().block()) : Qt::Alignment();
     const QTextList *list = editor ? editor->textCursor().currentList() : nullptr;
     const bool numbered = list && list->format().style() <= QTextListFormat::ListDecimal;
@@ -68,7 +68,7 @@ QTextList *listAbove(QTextBlock item, int depth) {
 }
 
 void toggleList(KavettaM &w, QTextListFormat::Style style) {
-    QTextEdit *editor = Edit::editorAbove(w);
+    QTextEdit *editor = Edit::editorToFormat(w);
     if (!editor) return;
     QTextCursor cursor = Edit::paragraphs(editor);
     const QTextBlock first = editor->document()->findBlock(cursor.selectionStart());
@@ -86,9 +86,9 @@ void toggleList(KavettaM &w, QTextListFormat::Style style) {
 
 // Sub- and superscript. The size stays small when the text goes back to its line.
 void toggleScript(KavettaM &w, QTextCharFormat::VerticalAlignment alignment) {
-    QTextEdit *editor = Edit::editorAbove(w);
+    QTextEdit *editor = Edit::editorToFormat(w);
     if (!editor) return;
-    const bool onLine = editor->currentCharFormat().verticalAlignment() == QTextCharFormat::AlignNormal;
+    const bool onLine = Edit::formatOf(*editor).verticalAlignment() == QTextCharFormat::AlignNormal;
     QTextCharFormat format;
     format.setFontPointSize(8);
     format.setVerticalAlignment(onLine ? alignment : QTextCharFormat::AlignNormal);
@@ -96,7 +96,7 @@ void toggleScript(KavettaM &w, QTextCharFormat::VerticalAlignment alignment) {
 }
 
 void align(KavettaM &w, Qt::Alignment alignment) {
-    QTextEdit *editor = Edit::editorAbove(w);
+    QTextEdit *editor = Edit::editorToFormat(w);
     if (!editor) return;
     QTextBlockFormat format;
     format.setAlignment(alignment | Qt::AlignAbsolute);  // the side that the button shows, in every script
@@ -182,34 +182,35 @@ void KavettaM::on_btnSubScript_clicked(bool) { toggleScript(*this, QTextCharForm
 void KavettaM::on_btnSuperScript_clicked(bool) { toggleScript(*this, QTextCharFormat::AlignSuperScript); }
 
 void KavettaM::on_xbtnBold_clicked(bool) {
-    if (QTextEdit *editor = Edit::editorAbove(*this))
-        editor->setFontWeight(editor->fontWeight() == QFont::Normal ? 85 : QFont::Normal);
+    if (QTextEdit *editor = Edit::editorToFormat(*this))
+        editor->setFontWeight(Edit::formatOf(*editor).fontWeight() == QFont::Normal ? 85 : QFont::Normal);
 }
 
 void KavettaM::on_xbtnItalic_clicked(bool) {
-    if (QTextEdit *editor = Edit::editorAbove(*this)) editor->setFontItalic(!editor->fontItalic());
+    if (QTextEdit *editor = Edit::editorToFormat(*this)) editor->setFontItalic(!Edit::formatOf(*editor).fontItalic());
 }
 
 void KavettaM::on_xbtnUnderline_clicked(bool) {
-    if (QTextEdit *editor = Edit::editorAbove(*this)) editor->setFontUnderline(!editor->fontUnderline());
+    if (QTextEdit *editor = Edit::editorToFormat(*this))
+        editor->setFontUnderline(!Edit::formatOf(*editor).fontUnderline());
 }
 
 void KavettaM::on_cbxFontSelect_activated(int) {
-    QTextEdit *editor = DBOpenWentFine ? Edit::editorAbove(*this) : nullptr;
+    QTextEdit *editor = DBOpenWentFine ? Edit::editorToFormat(*this) : nullptr;
     QTextCharFormat font;
     font.setFontFamily(KVGui.cbxFontSelect->currentText());
     if (editor) Edit::mergeFormat(editor, font);
 }
 
 void KavettaM::on_cbxFontSizeSelect_activated(int) {
-    QTextEdit *editor = DBOpenWentFine ? Edit::editorAbove(*this) : nullptr;
+    QTextEdit *editor = DBOpenWentFine ? Edit::editorToFormat(*this) : nullptr;
     QTextCharFormat font;
     font.setFontPointSize(KVGui.cbxFontSizeSelect->currentText().toDouble());
     if (editor) Edit::mergeFormat(editor, font);
 }
 
 void KavettaM::on_btnADMF_clicked(bool) {
-    QTextEdit *editor = Edit::editorAbove(*this);
+    QTextEdit *editor = Edit::editorToFormat(*this);
     const int size = int(KVGui.cbxFontsNonPropFSize->currentText().toDouble());
     if (!editor || size <= 0) return;
     QTextCharFormat monospace;
@@ -218,21 +219,21 @@ void KavettaM::on_btnADMF_clicked(bool) {
     Edit::mergeFormat(editor, monospace);
 }
 
-void KavettaM::on_btnADFS_clicked(bool) { Edit::EnforceFontSettings(*this, Edit::editorAbove(*this)); }
+void KavettaM::on_btnADFS_clicked(bool) { Edit::EnforceFontSettings(*this, Edit::editorToFormat(*this)); }
 void KavettaM::on_actionEnforceSelectedFontSettings_triggered(bool) {
-    Edit::EnforceFontSettings(*this, Edit::editorAbove(*this));
+    Edit::EnforceFontSettings(*this, Edit::editorToFormat(*this));
 }
 
 // Colors
 void KavettaM::on_btnForeColor_clicked(bool) {
-    QTextEdit *editor = Edit::editorAbove(*this);
+    QTextEdit *editor = Edit::editorToFormat(*this);
     const QColor now = editor ? editor->textColor() : Qt::black;
     const QColor color = chooseColor(*this, "Change text foreground color", now, KVGui.lblForeColor);
     if (editor && color.isValid()) editor->setTextColor(color);
 }
 
 void KavettaM::on_btnBackColor_clicked(bool) {
-    QTextEdit *editor = Edit::editorAbove(*this);
+    QTextEdit *editor = Edit::editorToFormat(*this);
     const QBrush now = editor ? editor->currentCharFormat().background() : QBrush();
     const QColor color = chooseColor(*this, "Change text background color", now, KVGui.lblBackColor);
     if (editor && color.isValid()) editor->setTextBackgroundColor(color);
@@ -246,8 +247,8 @@ void KavettaM::on_actionChangePageBackgroundColor_triggered(bool) { Edit::Change
 void KavettaM::on_btnAlignLeft_clicked(bool) { align(*this, Qt::AlignLeft); }
 void KavettaM::on_btnAlignRight_clicked(bool) { align(*this, Qt::AlignRight); }
 void KavettaM::on_btnAlignCenter_clicked(bool) { align(*this, Qt::AlignCenter); }
-void KavettaM::on_btnIndentLess_clicked(bool) { Edit::indent(Edit::editorAbove(*this), -1); }
-void KavettaM::on_btnIndentMore_clicked(bool) { Edit::indent(Edit::editorAbove(*this), +1); }
+void KavettaM::on_btnIndentLess_clicked(bool) { Edit::indent(Edit::editorToFormat(*this), -1); }
+void KavettaM::on_btnIndentMore_clicked(bool) { Edit::indent(Edit::editorToFormat(*this), +1); }
 void KavettaM::on_btnListOrded_clicked(bool) { toggleList(*this, QTextListFormat::ListDecimal); }
 void KavettaM::on_btnListUnorded_clicked(bool) { toggleList(*this, QTextListFormat::ListSquare); }
 
@@ -259,11 +260,11 @@ void KavettaM::on_xbtnInsertURL_clicked(bool) { Edit::InsertAsURL(*this); }
 void KavettaM::on_actionInsertDateTimeStamp_triggered(bool) { Edit::InsertDateTimeStamp(*this); }
 
 void KavettaM::on_actionInsertHorizontalLine_triggered(bool) {
-    if (QTextEdit *editor = Edit::editorAbove(*this)) Edit::insertLine(editor->textCursor());
+    if (QTextEdit *editor = Edit::editorToFormat(*this)) Edit::insertLine(editor->textCursor());
 }
 
 void KavettaM::on_actionInsertPageBreak_triggered(bool) {
-    QTextEdit *editor = Edit::editorAbove(*this);
+    QTextEdit *editor = Edit::editorToFormat(*this);
     if (!editor) return;
     // It belongs to the paragraph that it stands before, which keeps its look.
     QTextCursor caret = editor->textCursor();
@@ -276,7 +277,7 @@ void KavettaM::on_actionInsertPageBreak_triggered(bool) {
 }
 
 void KavettaM::on_actionInsertSignature_triggered(bool) {
-    QTextEdit *editor = Edit::editorAbove(*this);
+    QTextEdit *editor = Edit::editorToWrite(*this);
     if (!editor) return;
     const QString signature = Database(DBName)
                                   .value("select maSignature from MailAccounts where maID=:maID",

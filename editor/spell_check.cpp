@@ -159,10 +159,17 @@ void KavettaM::on_actionSpellCheckGetLanguage_triggered(bool) {
     showOnWebPage(*this, dictionaryPage, Whose::Users);
 }
 
+// What is written behind a word starts with its look, but the mark doesn't belong to it.
+static void typeWithoutMark(QTextEdit *editor) {
+    const QTextCharFormat typing = editor->currentCharFormat(), plain = wellSpelled(typing);
+    if (!editor->textCursor().hasSelection() && plain != typing) editor->setCurrentCharFormat(plain);
+}
+
 void KavettaM::SpellCheck() {
     QTextEdit *editor = Edit::editorAbove(*this);
-    // What can be redone would be lost by any change of the document.
-    if (!flgSpellCheck || !editor || editor->isReadOnly() || editor->document()->isRedoAvailable()) return;
+    if (!editor || editor->isReadOnly()) return;
+    if (!flgSpellCheck) return typeWithoutMark(editor);
+    if (editor->document()->isRedoAvailable()) return;  // it would be lost by any change of the document
     const QTextCursor caret = editor->textCursor();
     QTextCursor word = wordAt(caret);
     if (word.hasSelection()) mark(word, !Dict->knows(word.selectedText()));
@@ -173,12 +180,10 @@ void KavettaM::SpellCheck() {
     if (word.movePosition(QTextCursor::PreviousWord)) word = wordAt(word);
     mark(word, !Dict->knows(word.selectedText()));
 
-    // What is written behind a word starts with its look, but it does not belong to it.
     word.setPosition(word.selectionEnd());
     word.setPosition(caret.position(), QTextCursor::KeepAnchor);
     mark(word, false);
-    const QTextCharFormat typing = editor->currentCharFormat(), plain = wellSpelled(typing);
-    if (!caret.hasSelection() && plain != typing) editor->setCurrentCharFormat(plain);
+    typeWithoutMark(editor);
 }
 
 void KavettaM::on_txtContactsEditor_cursorPositionChanged() { SpellCheck(); }

@@ -253,7 +253,7 @@ void StyleMngr::GetStyle(KavettaM &w) {
 }
 
 void StyleMngr::SetStyle(KavettaM &w) {
-    QTextEdit *editor = Edit::editorAbove(w, -1);
+    QTextEdit *editor = Edit::editorToFormat(w, -1);
     const auto style = editor ? readStyle(w, w.KVGui.cbxStyleSelect->currentData()) : std::nullopt;
     if (style) apply(editor, *style);
 }
@@ -261,7 +261,7 @@ void StyleMngr::SetStyle(KavettaM &w) {
 void StyleMngr::showStyle(KavettaM &w, const QTextEdit &editor) {
     QComboBox &styles = *w.KVGui.cbxStyleSelect;
     const int headingLevel = editor.textCursor().blockFormat().headingLevel();
-    styles.setCurrentIndex(styleOf(styles, editor.currentCharFormat(), headingLevel));
+    styles.setCurrentIndex(styleOf(styles, Edit::formatOf(editor), headingLevel));
 }
 
 bool StyleMngr::endHeading(KavettaM &w, QTextEdit &editor) {

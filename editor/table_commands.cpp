@@ -27,7 +27,7 @@ Place caret(QTextEdit *editor) {
     return {editor, table, table ? table->cellAt(editor->textCursor()) : QTextTableCell()};
 }
 
-Place caret(KavettaM &w) { return caret(Edit::editorAbove(w)); }
+Place caret(KavettaM &w) { return caret(Edit::editorToFormat(w)); }
 
 // What is added to a table takes a caret at the end of a cell along. It stays with its words.
 class StaysInCell {
@@ -152,7 +152,7 @@ void Edit::fitColumns(QTextDocument *document) {
 void connectCellKeys(QTextEdit *editor) { editor->installEventFilter(new CellKeys(editor)); }
 
 void KavettaM::on_btnNewTable_clicked(bool) {
-    QTextEdit *editor = Edit::editorAbove(*this);
+    QTextEdit *editor = Edit::editorToWrite(*this);
     if (!editor) return;
     const auto rows = askSize(*this, GetMsgHTML(3165), 8, mostRows);
     if (!rows) return;
@@ -165,7 +165,7 @@ void KavettaM::on_btnNewTable_clicked(bool) {
 }
 
 void KavettaM::on_actionAppendTableColumns_triggered(bool) {
-    QTextEdit *editor = Edit::editorAbove(*this);
+    QTextEdit *editor = Edit::editorToFormat(*this);
     const auto count = editor ? askCount(*this, GetMsgHTML(3151)) : std::nullopt;
     if (const Place at = caret(editor); at && count) {
         const StaysInCell stays(at);
@@ -174,7 +174,7 @@ void KavettaM::on_actionAppendTableColumns_triggered(bool) {
 }
 
 void KavettaM::on_actionAppendTableRows_triggered(bool) {
-    QTextEdit *editor = Edit::editorAbove(*this);
+    QTextEdit *editor = Edit::editorToFormat(*this);
     const auto count = editor ? askCount(*this, GetMsgHTML(3152)) : std::nullopt;
     if (const Place at = caret(editor); at && count) {
         const StaysInCell stays(at);
@@ -183,14 +183,14 @@ void KavettaM::on_actionAppendTableRows_triggered(bool) {
 }
 
 void KavettaM::on_actionInsertTableColumns_triggered(bool) {
-    QTextEdit *editor = Edit::editorAbove(*this);
+    QTextEdit *editor = Edit::editorToFormat(*this);
     const auto count = editor ? askCount(*this, GetMsgHTML(3155)) : std::nullopt;
     if (const Place at = caret(editor); at && count)
         at.table->insertColumns(at.cell.column(), *count > mostColumns ? 2 : *count);
 }
 
 void KavettaM::on_actionInsertTableRows_triggered(bool) {
-    QTextEdit *editor = Edit::editorAbove(*this);
+    QTextEdit *editor = Edit::editorToFormat(*this);
     const auto count = editor ? askCount(*this, GetMsgHTML(3156)) : std::nullopt;
     if (const Place at = caret(editor); at && count)
         at.table->insertRows(at.cell.row(), *count > mostRows ? 2 : *count);
@@ -218,7 +218,7 @@ void KavettaM::on_actionMergeTableCells_triggered(bool) {
 
 void KavettaM::on_actionSplitTableCell_triggered(bool) {
     const Place at = caret(*this);
-    if (at && at.cell.columnSpan() == 1 && at.cell.rowSpan() == 1) return message(*this, 3700);
+    if (at && at.cell.columnSpan() == 1 && at.cell.rowSpan() == 1) return;
     const auto columns = at ? askCount(*this, GetMsgHTML(3158)) : std::nullopt;
     if (!columns) return;
     const int kept = qMax(1, at.cell.columnSpan() - qMax(1, *columns) + 1);  // the width of the first part

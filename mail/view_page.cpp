@@ -158,7 +158,8 @@ QString Mail::GetMailDataOnly(KavettaM &w, int DBID) {
     const auto mail = readMail(db, DBID);
     if (!mail) return "";
     const auto text = readText(w, *mail, false);
-    return text ? text->html : GetMsgText(3557);
+    if (!text) return GetMsgText(3557);
+    return text->html.isEmpty() ? Qt::convertFromPlainText(text->plain) : text->html;
 }
 
 void KavettaM::on_btnEmailViewDelete_clicked(bool) { deleteShown(*this, KVGui.stabEmailView); }

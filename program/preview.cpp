@@ -99,8 +99,8 @@ void KavettaM::TreePreview() {
     }
     const QPoint mouse = KVGui.tvKavetta->viewport()->mapFromGlobal(QCursor::pos());
     if (mouse.x() < 0 || mouse.y() < 0 || !KVGui.tvKavetta->isVisible()) return;
-    const QTreeWidgetItem *item =
-        KVGui.tvKavetta->viewport()->rect().contains(mouse) ? KVGui.tvKavetta->itemAt(mouse) : nullptr;
+    // Another program's window may cover the tree.
+    const QTreeWidgetItem *item = KVGui.tvKavetta->viewport()->underMouse() ? KVGui.tvKavetta->itemAt(mouse) : nullptr;
     if (!item) {
         PreviewID = -1;
         return nothing(false);

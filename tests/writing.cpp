@@ -1,6 +1,7 @@
 #include <QMimeData>
 #include <QClipboard>
 #include <QScrollBar>
+#include <QStatusBar>
 #include <QTabBar>
 #include <QTextList>
 #include <QTextTable>
@@ -336,6 +337,39 @@ private slots:
             gui().btnReplace->click();
         }
         QCOMPARE(editor()->toPlainText(), "Net 6 EUR and 6 EUR");
+    }
+
+    void whatIsOnlyShownIsNotReplaced() {
+        gui().txtDocViewer->setPlainText("Net 5");
+        setOpenObject(gui().stabDocView, 5001);
+        gui().stabDocs->setCurrentWidget(gui().stabDocView);
+        gui().txtReplaceSearchFor->setText("Net");
+        {
+            DialogAnswers answers({"ok", "ok"});
+            gui().btnReplaceAll->click();
+            gui().actionInsertDateTimeStamp->trigger();
+            QVERIFY(answers.said[0].contains("press Edit"));
+        }
+        QCOMPARE(gui().txtDocViewer->toPlainText(), "Net 5");
+        gui().btnBold->click();  // for a PDF
+        QVERIFY(w().statusBar()->currentMessage().contains("not kept"));
+        gui().stabDocs->setCurrentWidget(gui().stabDocEdit);
+        editor()->setFocus();
+    }
+
+    void aWordThatWasSelectedBackwardsLosesItsLook() {
+        editor()->setHtml("plain <b><i><u>word</u></i></b>");
+        QTextCursor word = editor()->document()->find("word");
+        const int start = word.selectionStart();
+        word.setPosition(word.selectionEnd());
+        word.setPosition(start, QTextCursor::KeepAnchor);
+        editor()->setTextCursor(word);
+        for (QToolButton *look : {gui().btnBold, gui().btnItalic, gui().btnUnderline}) {
+            QVERIFY(look->isChecked());
+            look->click();
+            QVERIFY(!look->isChecked());
+        }
+        QVERIFY(!page().contains("font-weight:6") && !page().contains("font-style:italic"));
     }
 
     void aColumnIsChangedAlone() {

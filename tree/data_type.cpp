@@ -64,9 +64,9 @@ void KVTree::ChangeDataType(KavettaM &w) {
     const Format format = GetFormatType(*extension);
     const QString name = item->text(0).replace(".bin", format.FileExt);
     Database db(w.DBName);
-    if (format.FormatData.contains("audio"))
+    if (isTrack(format.EntryType))
         DBID = int(copyToMedia(db, "TrackObj", DBID, name, format));
-    else if (format.FormatData.contains("video"))
+    else if (isMovie(format.EntryType))
         DBID = int(copyToMedia(db, "VideoObj", DBID, name, format));
     else
         changeFile(db, DBID, name, format);

@@ -168,6 +168,11 @@ void ObjectTree::mousePressEvent(QMouseEvent *event) {
     chosen = idOf(item);
 }
 
+bool ObjectTree::viewportEvent(QEvent *event) {
+    // Items have no tips, and for an empty one Qt would take the preview away.
+    return event->type() == QEvent::ToolTip || QTreeWidget::viewportEvent(event);
+}
+
 QModelIndex ObjectTree::moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) {
     const QModelIndex next = QTreeWidget::moveCursor(action, modifiers);
     if (const QTreeWidgetItem *item = itemFromIndex(next)) chosen = itemId(item);

@@ -83,6 +83,7 @@ public:
     QVariant inputMethodQuery(Qt::InputMethodQuery query) const override;  // menus that a key opens ask where
 
 protected:
+    bool viewportEvent(QEvent *event) override;
     QModelIndex moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) override;
     void mousePressEvent(QMouseEvent *event) override;
     void startDrag(Qt::DropActions supportedActions) override;
