@@ -15,13 +15,16 @@ static mpz_class powerOfTen(int exponent) {
     return power;
 }
 
-std::optional<QString> typedNumber(const QString &text) {
-    static const QRegularExpression unclear("^[+-]?[1-9]\\d{0,2}[.,]\\d{3}$"),
-        grouped("^([+-]?\\d{1,3}(?:([.,])\\d{3})(?:\\2\\d{3})*)(?:(?!\\2)[.,](\\d+))?$");
+bool canBeThousands(const QString &number) {
+    static const QRegularExpression unclear("^[+-]?[1-9]\\d{0,2}[.,]\\d{3}$");
+    return number.trimmed().contains(unclear);
+}
+
+QString typedNumber(const QString &text) {
+    static const QRegularExpression grouped("^([+-]?\\d{1,3}(?:([.,])\\d{3})(?:\\2\\d{3})*)(?:(?!\\2)[.,](\\d+))?$");
     const QString number = text.trimmed();
-    if (number.contains(unclear)) return {};
     const QRegularExpressionMatch parts = grouped.match(number);
-    const bool isGrouped = parts.hasMatch() && !number.startsWith('0');
+    const bool isGrouped = parts.hasMatch() && !number.startsWith('0') && !canBeThousands(number);
     if (!isGrouped) return QString(text).replace(',', '.');
     const QString whole = parts.captured(1).remove(parts.captured(2));
     return parts.captured(3).isEmpty() ? whole : whole + '.' + parts.captured(3);

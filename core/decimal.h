@@ -3,11 +3,12 @@
 #include <gmpxx.h>
 
 #include <QString>
-#include <optional>
 
-// What a person types as a number, as Decimal reads it: "12,50" is 12.50, "1.234,50" and "1,234.50" are 1234.50.
-// Nothing for "1.234", which can be a thousand or a little more than one.
-std::optional<QString> typedNumber(const QString &text);
+// What a person types as a number, as Decimal reads it: "12,50" is 12.50, "1.234,50" and "1,234.50" are 1234.50, and
+// "1.234" is a little more than one.
+QString typedNumber(const QString &text);
+// Whether it could also be thousands, as "1.234"
+bool canBeThousands(const QString &number);
 
 // An amount of money: exact to 28 digits and rounded as accountants do, a half to the even neighbour.
 class Decimal {

@@ -6,6 +6,7 @@
 #include <QTextCursor>
 #include <QTextDocument>
 #include <QTextDocumentFragment>
+#include <QUrl>
 #include <memory>
 
 #include "core/belongings.h"
@@ -56,9 +57,11 @@ std::optional<InvoiceRecord> readInvoice(Database &db, int DBID) {
     invoice.invInvoiceID = row["invInvoiceID"].toString();
     invoice.invCrDate = row["invCrDate"].toString();
     invoice.invDueDate = row["invDueDate"].toString();
-    invoice.isNew = row["invForMailID"] == "_none_";
+    // Earlier versions took the address out of the invoices of a contact that was deleted.
+    const bool hasCustomer = row["invForMailID"] != "_none_";
+    invoice.isNew = !hasCustomer && row["invHTMLBody"] == "_none_";
     if (invoice.isNew) return invoice;
-    invoice.invForMailID = row["invForMailID"].toString();
+    if (hasCustomer) invoice.invForMailID = row["invForMailID"].toString();
     invoice.invBelongsToID = row["invBelongsToID"].toInt();
     bool hasTemplate = false;
     const int document = row["invTemplateID"].toInt(&hasTemplate);
@@ -147,9 +150,9 @@ static QTextDocumentFragment over(const QTextCharFormat &look, const QTextDocume
     return QTextDocumentFragment(copy.get());
 }
 
-// Of "_Desc3_: _Units3_ x _PricePerUnit3_", an invoice of two lines would show ":  x ".
+// Of "_Desc3_: _Units3_ x _PricePerUnit3_", an invoice of two lines would show ":  x ". Words are there for a purpose.
 static void removeUnusedLines(QTextDocument &document, const QMap<QString, TemplateValue> &values) {
-    static const QRegularExpression names("_[A-Za-z]+[1-4]_");
+    static const QRegularExpression names("_[A-Za-z]+[1-4]_"), words("[\\p{L}\\d]{2}");
     const auto isEmpty = [&](const QString &name) {
         const TemplateValue value = values.value(name);
         return values.contains(name) && (value.formatted ? value.formatted->isEmpty() : value.text.isEmpty());
@@ -157,7 +160,8 @@ static void removeUnusedLines(QTextDocument &document, const QMap<QString, Templ
     for (int number = document.blockCount() - 1; number >= 0; --number) {
         QTextCursor paragraph(document.findBlockByNumber(number));
         const QString text = paragraph.block().text(), rest = QString(text).remove(names);
-        bool isUnused = rest != text && !rest.trimmed().isEmpty() && !rest.contains('_') && !paragraph.currentTable();
+        bool isUnused = rest != text && !rest.trimmed().isEmpty() && !rest.contains('_') && !rest.contains(words) &&
+                        !paragraph.currentTable();
         for (auto name = names.globalMatch(text); isUnused && name.hasNext();)
             isUnused = isEmpty(name.next().captured());
         if (!isUnused) continue;
@@ -168,8 +172,31 @@ static void removeUnusedLines(QTextDocument &document, const QMap<QString, Templ
     }
 }
 
+// Of "https://pay.example/?ref=_InvoiceID_"
+static void fillLinks(QTextDocument &document, const QMap<QString, TemplateValue> &values) {
+    QVector<QTextCursor> links;
+    for (QTextBlock block = document.begin(); block.isValid(); block = block.next())
+        for (auto it = block.begin(); !it.atEnd(); ++it)
+            if (it.fragment().charFormat().anchorHref().contains('_')) {
+                links << QTextCursor(&document);
+                links.last().setPosition(it.fragment().position());
+                links.last().setPosition(it.fragment().position() + it.fragment().length(), QTextCursor::KeepAnchor);
+            }
+    for (QTextCursor &link : links) {
+        QTextCharFormat filled;
+        QString address = link.charFormat().anchorHref();
+        for (auto value = values.begin(); value != values.end(); ++value) {
+            const QString text = value->formatted ? value->formatted->toPlainText() : value->text;
+            address.replace(value.key(), QString::fromLatin1(QUrl::toPercentEncoding(text)));
+        }
+        filled.setAnchorHref(address);
+        link.mergeCharFormat(filled);
+    }
+}
+
 void fillTemplate(QTextDocument &document, const QMap<QString, TemplateValue> &values) {
     removeUnusedLines(document, values);
+    fillLinks(document, values);
     static const QRegularExpression names("_[A-Za-z]+[1-4]?_");
     for (QTextCursor name = document.find(names); !name.isNull();) {
         const auto value = values.constFind(name.selectedText());

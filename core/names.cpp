@@ -82,6 +82,12 @@ QString CUTTime(int tzHour, int tzMinute, int CUTHourOffset, int CUTMinuteOffset
     return QString("%1%2").arg(inDay / 60, 2, 10, QChar('0')).arg(inDay % 60, 2, 10, QChar('0'));
 }
 
+QString withLatinDigits(QString text) {
+    for (QChar &sign : text)
+        if (sign.isDigit()) sign = QChar('0' + sign.digitValue());
+    return text;
+}
+
 QString timeStamp(const QDateTime &time) { return QLocale::c().toString(time, "yyyy_MMM_dd_HH:mm"); }
 
 bool isMonospace(const QString &fontFamily) {

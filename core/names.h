@@ -27,5 +27,7 @@ bool isMonospace(const QString &fontFamily);  // by its name
 // offsets negated it leads back to the local time.
 QString CUTTime(int tzHour, int tzMinute, int CUTHourOffset, int CUTMinuteOffset);
 
+QString withLatinDigits(QString text);  // "۲۰۲۷" is 2027
+
 // "2014_Mar_07_09:05", the form of all stored dates, in English on every machine.
 QString timeStamp(const QDateTime &time = QDateTime::currentDateTime());

@@ -8,23 +8,17 @@
 #include "core/ical.h"
 #include "core/ids.h"
 #include "core/kinds.h"
+#include "core/names.h"
 #include "core/secrets.h"
 #include "core/zone.h"
 
 namespace {
 
-// Longer items stand in the tree once, and in the calendar on their first and on their last day.
+// Longer items stand in the tree once.
 const int mostDays = 366;
 
 QString dateText(const QDate &day) { return QLocale::c().toString(day, "yyyyMMdd"); }
 QDate dateOf(const QString &stored) { return QDate::fromString(stored.left(8), "yyyyMMdd"); }
-
-// Older versions stored dates in the digits of the user's language.
-QString withLatinDigits(QString stored) {
-    for (QChar &sign : stored)
-        if (sign.isDigit()) sign = QChar('0' + sign.digitValue());
-    return stored;
-}
 
 // Rows that may hold something from :from to :to. Other digits than Latin ones sort behind them.
 const QString between =
@@ -47,9 +41,7 @@ struct Times {
         const bool endsAtMidnight = ends.time() == morning && starts < ends;
         return qMax(first(), ends.date().addDays(endsAtMidnight ? -1 : 0));
     }
-    bool covers(const QDate &day) const {
-        return first().daysTo(last()) > mostDays ? day == first() || day == last() : first() <= day && day <= last();
-    }
+    bool covers(const QDate &day) const { return first() <= day && day <= last(); }
     // A fair is open at the same hours every day. What ends earlier in the day than it started goes on at night.
     Hours hoursOn(const QDate &day) const {
         if (first() == last() || starts.time() < ends.time()) return {starts.time(), ends.time()};
@@ -62,6 +54,7 @@ struct Times {
 // Stored times are UTC, on a day of the zone that is kept with them. Those of new items, of whole days and of some
 // invitations are the user's own, wherever he is.
 Times timesOf(const QSqlQuery &row, const Zone &zone) {
+    // Older versions stored dates in the digits of the user's language.
     const auto text = [&row](const char *column) { return withLatinDigits(row.value(column).toString()); };
     const QString startTime = text("timStartTime"), endTime = text("timEndTime"), timTZ = text("timTZ");
     const bool allDay = startTime.startsWith("000000") && endTime.startsWith("235959");
@@ -109,8 +102,9 @@ const Values unused = {{"timFormat", "ical"},          {"timCurrency", "_none_"}
 // One of the further days of an item
 struct Day {
     TimeItem item;
-    Times times;  // as the clock shows them where they were entered
-    bool hasOwnHours, hasOwnText, isOwn;
+    QDate date;  // where it was entered
+    bool hasOwnHours, hasOwnText;
+    bool isOwn;  // the user has changed it, so it neither goes nor moves with the item
 };
 
 QVector<Day> furtherDays(Database &db, const TimeItem &item, const Times &times, const Zone &zone) {
@@ -124,10 +118,15 @@ QVector<Day> furtherDays(Database &db, const TimeItem &item, const Times &times,
         // Earlier versions gave every day the first one's hours in UTC, and knew no places.
         const auto utc = [](const TimeItem &of) { return Hours{of.starts.toUTC().time(), of.ends.toUTC().time()}; };
         const bool isOld = day->timTZ.count(',') == 1 && utc(*day) == utc(item);
-        const bool hasOwnHours = !isOld && !(hours.hoursOn(hours.first()) == times.hoursOn(hours.first()));
+        const QDate date = hours.first();
+        const bool hasOwnHours = hours.last() != date || (!isOld && !(hours.hoursOn(date) == times.hoursOn(date)));
         const bool hasOwnText = day->timHTMLBody != item.timHTMLBody;
-        days << Day{*day, hours, hasOwnHours, hasOwnText,
-                    hasOwnHours || hasOwnText || day->timLocation != item.timLocation};
+        const auto words = [](const TimeItem &of) {
+            return QStringList{of.timStatus, of.timEntryType, of.timLocation, of.timOrganizer, of.timToList};
+        };
+        const bool isOwn = hasOwnHours || hasOwnText || words(*day) != words(item) || !times.covers(date) ||
+                           day->timSubject != datedName(date, nameOf(item.timSubject));
+        days << Day{*day, date, hasOwnHours, hasOwnText, isOwn};
     }
     return days;
 }
@@ -197,6 +196,12 @@ bool guestsComeTo(Database &db, const QVector<Object> &objects) {
         if (latest && readCalendar(calendar, Zone()).method == CalendarEvent::Request) return true;
     }
     return false;
+}
+
+QString calledOff(const QString &subject, bool isOff) {
+    static const QString mark = "Cancelled: ";
+    QString name = QString(subject).remove(mark);
+    return isOff ? name.insert(name.size() - readDatedName(name).name.size(), mark) : name;
 }
 
 DatedName readDatedName(const QString &subject) {
@@ -294,30 +299,31 @@ std::optional<ChangedDays> saveTimeItem(Database &db, TimeItem &item, const Zone
                       Values{{"timType", Entry::TimeItem}, {"timSubject", item.timSubject}});
         if (Encrypt::isEncrypted(item.timHTMLBody.toUtf8())) forgetWords(db, item.timID);
 
-        // The further days that are there already, and those that the item has left
+        // The further days that are there already, and those that the item has left. What the user has moved to another
+        // day or deleted isn't made once more.
         ChangedDays changed;
         if (item.starts != before->starts) changed.renamed = dateAnswers(db, item.timID, before->starts);
         const QString oldName = nameOf(before->timSubject), name = nameOf(item.timSubject);
         QMap<QDate, Day> there;
         QVector<Day> left;
         const QDate lastRow = first.daysTo(last) <= mostDays ? last : first;
-        for (const Day &day : furtherDays(db, *before, old, zone)) {
-            const QDate date = day.times.first();
-            if (date > first && date <= lastRow && !there.contains(date))
-                there[date] = day;
-            else
+        const QVector<Day> days = furtherDays(db, *before, old, zone);
+        for (const Day &day : days) {
+            if (day.date > first && day.date <= lastRow && !there.contains(day.date))
+                there[day.date] = day;
+            else if (!day.isOwn)
                 left << day;
         }
         int owner = item.timID;
         for (QDate date = first.addDays(1); date <= lastRow; date = date.addDays(1)) {
             const QString subject = datedName(date, name);
-            const auto onDay = [&date](const Hours &hours, const Zone &zone) {
-                return timeColumns({zone.at(date, hours.from), zone.at(date, hours.to)}, zone);
-            };
+            const Hours hours = times.hoursOn(date);
+            const Values dayAndTime = timeColumns({place.at(date, hours.from), place.at(date, hours.to)}, place);
             if (!there.contains(date) && !left.isEmpty()) there[date] = left.takeFirst();
             if (!there.contains(date)) {
+                if (!days.isEmpty() && old.covers(date)) continue;
                 const Object added = addObject(db, item.timID, Entry::TimeItem, subject,
-                                               sharedColumns(item) + onDay(times.hoursOn(date), place) + unused +
+                                               sharedColumns(item) + dayAndTime + unused +
                                                    Values{{"timBelongsToID", owner},
                                                           {"timProjectID", item.timID},
                                                           {"timProjectName", item.timSubject},
@@ -332,18 +338,16 @@ std::optional<ChangedDays> saveTimeItem(Database &db, TimeItem &item, const Zone
             const Day day = there[date];
             const int timID = day.item.timID;
             Values columns = changesOf(day, *before, item);
-            columns += day.hasOwnHours
-                           ? onDay({day.times.starts.time(), day.times.ends.time()}, zone.named(day.item.timTZ))
-                           : onDay(times.hoursOn(date), place);
-            if (day.item.timSubject == datedName(day.times.first(), oldName) && day.item.timSubject != subject) {
+            if (!day.hasOwnHours) columns += dayAndTime;
+            if (day.item.timSubject == datedName(day.date, oldName) && day.item.timSubject != subject) {
                 columns << std::pair(QString("timSubject"), QVariant(subject));
                 changed.renamed << Object{timID, item.timID, Entry::TimeItem, subject};
             }
-            db.update("TIMObj", {"timID", timID}, columns);
+            if (!columns.isEmpty()) db.update("TIMObj", {"timID", timID}, columns);
             owner = timID;
         }
         for (const Day &day : left)
-            if (!day.isOwn) changed.left << Object{day.item.timID, item.timID, Entry::TimeItem, day.item.timSubject};
+            changed.left << Object{day.item.timID, item.timID, Entry::TimeItem, day.item.timSubject};
         return changed;
     });
 }

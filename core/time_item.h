@@ -52,6 +52,7 @@ struct DatedName {
 DatedName readDatedName(const QString &subject);
 QString datedName(const QDate &day, const QString &name);
 QString invitedName(const QDate &day, const QString &name);  // "2024 Mar 7, Trade fair", as received ones are stored
+QString calledOff(const QString &subject, bool isOff);       // "2024 Mar 07, Cancelled: Trade fair", or without that
 QString answeredTime(const QDateTime &starts);               // behind an answer that was for another time
 
 // The calendar

@@ -13,20 +13,30 @@ Zone::Zone(const QString &location, int hours, int minutes) {
         if (zone.offsetFromUtc(QDateTime(QDate(year, month, 1), QTime(12, 0), Qt::UTC)) == seconds) place = zone;
 }
 
+Zone Zone::here() {
+    const QString location = QTimeZone::systemTimeZoneId();
+    const int minutes = minutesAt(location).value_or(0);
+    return Zone(location, minutes / 60, minutes % 60);
+}
+
 Zone Zone::of(Database &db) {
     const Row row = db.row("select OSTZLocation, OSTZHourOffset, OSTZMinuteOffset from OSEnv");
     bool known = false;
     const int hours = row["OSTZHourOffset"].toInt(&known);
-    if (known) return Zone(row["OSTZLocation"].toString(), hours, row["OSTZMinuteOffset"].toInt());
-    const QString here = QTimeZone::systemTimeZoneId();
-    const int minutes = minutesAt(here).value_or(0);
-    return Zone(here, minutes / 60, minutes % 60);
+    return known ? Zone(row["OSTZLocation"].toString(), hours, row["OSTZMinuteOffset"].toInt()) : here();
 }
 
 std::optional<int> Zone::minutesAt(const QString &location) {
     const QByteArray id = location.trimmed().toLatin1();
+    const QDateTime now = QDateTime::currentDateTime();
+    if (id == QTimeZone::systemTimeZoneId()) return now.offsetFromUtc() / 60;
     if (!QTimeZone::isTimeZoneIdAvailable(id)) return {};
-    return QTimeZone(id).offsetFromUtc(QDateTime::currentDateTime()) / 60;
+    return QTimeZone(id).offsetFromUtc(now) / 60;
+}
+
+bool Zone::hasClockOf(const Zone &other) const {
+    const QDateTime now = QDateTime::currentDateTimeUtc();
+    return offset(now) == other.offset(now) && offset(now.addMonths(6)) == other.offset(now.addMonths(6));
 }
 
 QString Zone::name() const {
@@ -51,9 +61,11 @@ QDateTime Zone::local(const QDateTime &moment) const { return moment.toOffsetFro
 
 QDateTime Zone::at(const QDate &day, const QTime &time) const {
     const QDateTime clock(day, time, Qt::UTC);
-    // Where the clocks change, the first guess can be an hour off; an hour that is left out counts as it was before.
-    const int before = offset(clock.addSecs(-offset(clock)));
-    return QDateTime(day, time, Qt::OffsetFromUTC, offset(clock.addSecs(-before)));
+    // Where the clocks change, the first guess can be an hour off. In an hour that is left out, no offset fits: it counts
+    // as it was before, and so belongs to the same day also where the clocks change at midnight.
+    const int guess = offset(clock.addSecs(-offset(clock))), found = offset(clock.addSecs(-guess));
+    const bool exists = offset(clock.addSecs(-found)) == found;
+    return QDateTime(day, time, Qt::OffsetFromUTC, exists ? found : qMin(guess, found));
 }
 
 QDateTime Zone::fromStored(const QDate &day, const QTime &utc) const {

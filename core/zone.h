@@ -14,9 +14,13 @@ class Zone {
 public:
     Zone() = default;  // UTC
     Zone(const QString &location, int hours, int minutes);
+    static Zone here();            // this computer's
     static Zone of(Database &db);  // the stored settings; without any, those of this computer
-    // How many minutes a place is ahead of UTC today; nothing when nobody knows it
+    // How many minutes a place is ahead of UTC today; nothing when nobody knows it. This computer's can be a rule, such
+    // as "CET-1CEST".
     static std::optional<int> minutesAt(const QString &location);
+
+    bool hasClockOf(const Zone &other) const;  // in summer and in winter
 
     // As it is kept with the times that were stored by it: "5,30", or "1,0,Europe/Berlin" where the clocks change
     QString name() const;

@@ -125,13 +125,19 @@ void KavettaM::on_txtCreateInvoiceFor_returnPressed() {
     QComboBox *recipient = KVGui.cbxCreateInvoiceFor;
     if (!take(*this, KVGui.txtCreateInvoiceFor, recipient, true)) return;
     Database db(DBName);
-    const auto contact = GetContactByEmailAddress(db, recipient->itemData(0, TypeRole).toString());
+    const QString email = recipient->itemData(0, TypeRole).toString();
+    const auto contact = GetContactByEmailAddress(db, email);
     recipient->setWhatsThis(QString::number(contact ? contact->DBID : -1));
-    // What an invoice may show of the notes stands in brackets.
-    const auto notes = contact ? Decrypt::DecryptData(*this, contact->Notes) : std::nullopt;
+    showHtml(*this, KVGui.txtCreateInvoiceContactData, Mail::postalAddress(*this, email));
+}
+
+QString Mail::postalAddress(KavettaM &w, const QString &email) {
+    Database db(w.DBName);
+    const auto contact = email.isEmpty() ? std::nullopt : GetContactByEmailAddress(db, email);
+    const auto notes = contact ? Decrypt::DecryptData(w, contact->Notes) : std::nullopt;
     const QString html = QString::fromUtf8(notes.value_or(""));
     const int begin = html.indexOf('[') + 1, end = html.indexOf(']');
-    showHtml(*this, KVGui.txtCreateInvoiceContactData, begin > 0 ? html.mid(begin, qMax(0, end - begin)) : QString());
+    return begin > 0 ? html.mid(begin, qMax(0, end - begin)) : QString();
 }
 
 void KavettaM::on_btnEmailDelSentTo_clicked(bool) {

@@ -13,8 +13,6 @@
 
 namespace {
 
-const QString cancelled = "Cancelled: ";
-
 // Some programs write HTML there. A click in it opens no file, and an answer to it sends none of the user's pictures.
 QString htmlOf(const QString &description) {
     if (!Qt::mightBeRichText(description)) return Qt::convertFromPlainText(description, Qt::WhiteSpaceNormal);
@@ -168,11 +166,8 @@ bool Received::Inbox::changeMeeting(const CalendarEvent &event, const QString &t
         if (isOlder(event, known)) return true;
 
         const QString before = item->timSubject;
-        item->timSubject.remove(cancelled);
-        if (event.method == CalendarEvent::Cancel)
-            item->timSubject.insert(item->timSubject.size() - readDatedName(item->timSubject).name.size(), cancelled);
-        else
-            follow(*item, event, known);
+        item->timSubject = calledOff(item->timSubject, event.method == CalendarEvent::Cancel);
+        if (event.method != CalendarEvent::Cancel) follow(*item, event, known);
         item->timDateSend = storedTimes(event, zone).timDateSend;
         db.run("update TIMObj set timData = :text where timID = :id", {{"text", text}, {"id", item->timID}});
         const auto days = saveTimeItem(db, *item, zone);

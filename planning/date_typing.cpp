@@ -9,6 +9,8 @@
 #include <QRegularExpression>
 #include <optional>
 
+#include "core/names.h"
+
 namespace {
 
 struct WholeDate {
@@ -69,7 +71,14 @@ public:
     }
 
     bool eventFilter(QObject *target, QEvent *event) override {
-        if (event->type() == QEvent::KeyPress) return press(static_cast<QKeyEvent *>(event));
+        if (event->type() == QEvent::KeyPress) {
+            const auto *key = static_cast<QKeyEvent *>(event);
+            const QString text = withLatinDigits(key->text());
+            if (text == key->text()) return press(key);
+            QKeyEvent digit(event->type(), Qt::Key_0 + text[0].digitValue(), key->modifiers(), text);  // or the field
+            QApplication::sendEvent(target, &digit);  // wouldn't take it
+            return true;
+        }
         if (event->type() == QEvent::FocusIn || event->type() == QEvent::MouseButtonPress) typed.clear();
         if (target == line && event->type() == QEvent::MouseButtonRelease)
             choose([this] {
@@ -108,7 +117,7 @@ private:
     }
 
     bool enter(const QString &text) {
-        const auto date = readDate(text, before);
+        const auto date = readDate(withLatinDigits(text), before);
         if (!date) return false;
         field->setDateTime(date->moment);
         field->setSelectedSection(date->last);
@@ -158,7 +167,8 @@ private:
 }  // namespace
 
 std::optional<QDateTime> readDate(const QString &text) {
-    const auto date = readDate(text, QDateTime::currentDateTime());
+    const QDateTime now(QDate::currentDate(), QTime::currentTime(), Qt::UTC);  // local time lacks an hour now and then
+    const auto date = readDate(withLatinDigits(text), now);
     return date ? std::optional(date->moment) : std::nullopt;
 }
 

@@ -111,8 +111,9 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
     if (isChanged(w, gui.stabTIMCreateEdit)) return;  // it could not be saved, and the user knows why
     if (sender.address.size() < 6) return message(w, 3117);
     Database db(w.DBName);
-    const auto item = readTimeItem(db, DBID, zoneOf(gui));
+    auto item = readTimeItem(db, DBID, zoneOf(gui));
     if (!item) return;
+    item->timSubject = calledOff(item->timSubject, false);  // the guests' calendars say so themselves
     if (item->ends < item->starts)
         throw Failure("This item ends before it starts, so no invitation was made. Correct the end, then try again.");
 

@@ -50,19 +50,21 @@ const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
 // reads it.
 class NumberValidator : public QDoubleValidator {
 public:
-    explicit NumberValidator(QObject *parent) : QDoubleValidator(-99999999.99, 99999999.99, 2, parent) {
+    explicit NumberValidator(QObject *parent) : QDoubleValidator(-99999999.99, 99999999.99, 4, parent) {
         QLocale point = QLocale::c();
         point.setNumberOptions(QLocale::RejectGroupSeparator);
         setLocale(point);
     }
     State validate(QString &input, int &position) const override {
-        static const QRegularExpression grouped("^[+-]?\\d{1,3}(([.,])\\d{3}(\\2\\d{3})*)?([.,]\\d{0,2})?$");
+        static const QRegularExpression grouped("^[+-]?\\d{1,3}(([.,])\\d{3}(\\2\\d{3})*)?([.,]\\d{0,4})?$");
         QString plain = QString(input).replace(',', '.');
         const State state = QDoubleValidator::validate(plain, position);
         if (state == Acceptable && plain == input) return Acceptable;
         return state != Invalid || input.contains(grouped) ? Intermediate : Invalid;
     }
-    void fixup(QString &input) const override { input = typedNumber(input).value_or(input); }
+    void fixup(QString &input) const override {
+        if (!canBeThousands(input)) input = typedNumber(input);
+    }
 };
 
 struct LineFields {
@@ -80,13 +82,13 @@ QVector<LineFields> lineFields(const Ui_Kavetta &gui) {
              gui.txtCreateInvoiceBasePrice_4, gui.txtCreateInvoiceVAT_4, gui.txtCreateInvoiceVATAmount_4}};
 }
 
-QString numberIn(const QLineEdit *field) { return typedNumber(field->text()).value_or(field->text()); }
+QString numberIn(const QLineEdit *field) { return typedNumber(field->text()); }
 
-// The first field of which it can't be known which number the user means
+// The first field of which it can't be known which number the user means. What he didn't type here was clear before.
 QLineEdit *unclearNumber(const Ui_Kavetta &gui) {
     for (const LineFields &line : lineFields(gui))
-        for (QLineEdit *field : {line.price, line.units, line.VAT})
-            if (!typedNumber(field->text())) return field;
+        for (QLineEdit *field : {line.price, line.units})
+            if (field->isModified() && canBeThousands(field->text())) return field;
     return nullptr;
 }
 
@@ -324,6 +326,9 @@ void Invoice::CreateNewInvoice(KavettaM &w) {
     if (gui.cbxCreateInvoiceFor->count() > 0)  // the last customer stays, with the address
         invoice.invContactData = gui.txtCreateInvoiceContactData->toPlainText();
     fillPage(w, invoice);
+    const QString customer = gui.cbxCreateInvoiceFor->itemData(0, TypeRole).toString();  // who may have moved
+    if (const QString address = Mail::postalAddress(w, customer); !address.isEmpty())
+        showHtml(w, gui.txtCreateInvoiceContactData, address);
     setOpenObject(gui.stabInvoices, added.id);
     gui.txtCreateInvoiceFor->setFocus();
 }
@@ -344,7 +349,8 @@ void Invoice::GetInvoiceData(KavettaM &w, int DBID) {
     auto contact = GetContactByEmailAddress(db, invoice->invForMailID);
     if (!contact && !isRoot(invoice->invBelongsToID)) contact = readContact(db, invoice->invBelongsToID);
     const int person = contact ? contact->DBID : -1;
-    gui.cbxCreateInvoiceFor->addItem(contact ? contact->NickName : invoice->invForMailID, person);
+    if (contact || !invoice->invForMailID.isEmpty())
+        gui.cbxCreateInvoiceFor->addItem(contact ? contact->NickName : invoice->invForMailID, person);
     gui.cbxCreateInvoiceFor->setItemData(0, contact ? contact->MailAddress : invoice->invForMailID, TypeRole);
     gui.cbxCreateInvoiceFor->setWhatsThis(QString::number(person));
     showHtml(w, gui.txtInvoiceViewer, invoice->invHTMLBody);

@@ -55,8 +55,7 @@ QDateTime entered(const Zone &zone, const QDateTimeEdit *field) {
 void enter(QDateTimeEdit *field, const QDateTime &moment) {
     // What nobody can read shows as no date, and not as that of the item before.
     if (moment.date() <= field->minimumDate()) return field->setDateTime(field->minimumDateTime());
-    field->setDate(moment.date());
-    field->setTime(moment.time());
+    field->setDateTime(moment);
 }
 
 // When it began before the user typed; the fields themselves don't know.
@@ -267,6 +266,11 @@ void TIM::SaveTIM(KavettaM &w) {
     const Encrypt::PageText text = Encrypt::textOf(w, db, gui.stabTIMCreateEdit);
     item.timTextBody = text.words;
     item.timHTMLBody = text.html;
+    const auto before = readTimeItem(db, DBID, zone);
+    const bool isOff = item.timStatus == "Declined";
+    const bool wasOff = before && before->timStatus == "Declined";
+    if (isOrganizer(gui) && item.timEntryType == "MeetingRequest" && (isOff || wasOff))
+        item.timSubject = calledOff(item.timSubject, isOff);
     const auto days = db.transaction([&] {
         text.storeFiles();
         const auto changed = saveTimeItem(db, item, zone);

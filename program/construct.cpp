@@ -1,6 +1,7 @@
 #include <QCalendarWidget>
 #include <QClipboard>
 #include <QApplication>
+#include <QComboBox>
 #include <QDateTime>
 #include <QDesktopWidget>
 #include <QDragEnterEvent>
@@ -299,6 +300,23 @@ private:
     const QAbstractButton *pressed = nullptr;
 };
 
+// The wheel moves the page. A field beneath the mouse would change by it, unseen, unless the user works in it.
+class WheelsWhereOneWorks : public QObject {
+public:
+    explicit WheelsWhereOneWorks(KavettaM &w) : QObject(&w) {
+        for (QWidget *field : w.findChildren<QWidget *>()) {
+            if (!qobject_cast<QComboBox *>(field) && !qobject_cast<QAbstractSpinBox *>(field)) continue;
+            if (field->focusPolicy() == Qt::WheelFocus) field->setFocusPolicy(Qt::StrongFocus);
+            field->installEventFilter(this);
+        }
+    }
+    bool eventFilter(QObject *field, QEvent *event) override {
+        if (event->type() != QEvent::Wheel || static_cast<QWidget *>(field)->hasFocus()) return false;
+        event->ignore();  // for what lies around it
+        return true;
+    }
+};
+
 // Whoever clicks on one of these tabs writes there next, and not in the page beside it, which had the focus.
 void writeWhereClicked(const Ui_Kavetta &gui) {
     const QHash<QWidget *, QWidget *> fields = {{gui.tabDontForget, gui.txtDF},
@@ -361,7 +379,16 @@ void setDates(Ui_Kavetta &gui) {
                                     QSignalBlocker(gui.dteTIMEnds),     QSignalBlocker(gui.dteTIMCurrentDateTime),
                                     QSignalBlocker(gui.dteSearchInbox), QSignalBlocker(gui.dteSearchOutbox)};
     gui.calTIMEdit->setSelectedDate(now.date());
+    for (QCalendarWidget *calendar : {gui.calTIMEdit, gui.calTIMView}) {
+        int names = 0;  // Arabic ones are long, and begin alike
+        for (int day = 1; day <= 7; ++day)
+            names +=
+                calendar->fontMetrics().horizontalAdvance(calendar->locale().dayName(day, QLocale::ShortFormat) + ' ');
+        if (names > calendar->maximumWidth())
+            calendar->setHorizontalHeaderFormat(QCalendarWidget::SingleLetterDayNames);
+    }
     for (QDateTimeEdit *editor : {gui.dteTIMStarts, gui.dteTIMEnds, gui.dteTIMCurrentDateTime}) {
+        editor->setTimeSpec(Qt::UTC);  // local time lacks an hour where the clocks change, at midnight in some places
         editor->setLocale(QLocale::c());  // stored dates have English months
         editor->setDisplayFormat("yyyy_MMM_dd_HH:mm");
         editor->setSpecialValueText(GetMsgText(4300));  // and forgets how wide a date of this computer's language is
@@ -369,6 +396,7 @@ void setDates(Ui_Kavetta &gui) {
         takeWholeDates(editor);
     }
     for (QDateTimeEdit *editor : std::initializer_list<QDateTimeEdit *>{gui.dteSearchInbox, gui.dteSearchOutbox}) {
+        editor->setTimeSpec(Qt::UTC);
         editor->setLocale(QLocale::c());
         editor->setDisplayFormat("yyyy_MMM_dd");
         editor->setDate(now.date());
@@ -439,6 +467,8 @@ KavettaM::KavettaM() {
     markPagesAsEmpty(*this);
     setTimeZone(KVGui);
     setDates(KVGui);
+    connect(KVGui.lblTIMZone, &QLabel::linkActivated, this,
+            [this] { guard(*this, [this] { takeZoneOfComputer(*this); }); });
     connectDrops(*this);
     connectContextMenus(*this);
     takeOverPasting(*this);
@@ -446,6 +476,7 @@ KavettaM::KavettaM() {
     new KeepsByEscape(*this);
     new DeletesOnce(*this);
     new ClicksWhatWasSeen(*this);
+    new WheelsWhereOneWorks(*this);
     writeWhereClicked(KVGui);
     openByReturn(KVGui);
     new FittingHint(KVGui.txtSearchFor);

@@ -4,6 +4,7 @@
 #include <QFileDialog>
 #include <QFileInfo>
 
+#include "core/kinds.h"
 #include "core/paths.h"
 #include "core/schema.h"
 #include "core/trust.h"
@@ -13,8 +14,11 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
+#include "planning/time_page.h"
 #include "transfer/outside_programs.h"
 #include "transfer/watched_folder.h"
+#include "tree/objects.h"
 
 // Between an extension and its program in the list; stored, they are "extension,program;".
 static const QString opensWith = " -> ";
@@ -43,6 +47,19 @@ static void judgePrograms(KavettaM &w, Database &db, const QString &stored) {
     tell(w.KVGui.lblOSEnvForeign, w.ForeignPrograms ? GetMsgHTML(3453) + firstLines(others) : "");
 }
 
+static void tellZone(KavettaM &w) {
+    const Zone here = Zone::here(), used = zoneOf(w.KVGui);
+    const auto named = [](const QString &location, const Zone &zone) {
+        return location.isEmpty() ? zone.at(QDate::currentDate(), QTime::currentTime()).timeZoneAbbreviation()
+                                  : location.toHtmlEscaped();
+    };
+    tell(w.KVGui.lblTIMZone, used.hasClockOf(here)
+                                 ? ""
+                                 : GetMsgHTML(5101)
+                                       .replace("_Zone_", named(w.KVGui.txtOSEnvTZLocation->text(), used))
+                                       .replace("_Here_", named(QTimeZone::systemTimeZoneId(), here)));
+}
+
 static void readEnvironment(KavettaM &w, Database &db) {
     const Ui_Kavetta &gui = w.KVGui;
     gui.txtOSEnvTmpDir->setText(tmpDir());
@@ -58,6 +75,7 @@ static void readEnvironment(KavettaM &w, Database &db) {
         }
         judgePrograms(w, db, row["OSAppFileExtRelation"].toString());
     }
+    tellZone(w);
 }
 
 static void readInvoiceDefaults(KavettaM &w, Database &db) {
@@ -129,6 +147,20 @@ void setHoursOfPlace(const Ui_Kavetta &gui) {
     gui.txtOSEnvTZMinuteOffset->setText(QString::number(*minutes % 60));
 }
 
+void takeZoneOfComputer(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    if (!databaseIsOpen(w) || !mayLeave(w, gui.stabTIMCreateEdit)) return;
+    gui.txtOSEnvTZLocation->setText(QTimeZone::systemTimeZoneId());
+    setHoursOfPlace(gui);
+    Database(w.DBName).run("update OSEnv set OSTZLocation=:place, OSTZHourOffset=:hours, OSTZMinuteOffset=:minutes",
+                           {{"place", gui.txtOSEnvTZLocation->text()},
+                            {"hours", gui.txtOSEnvTZHourOffset->text()},
+                            {"minutes", gui.txtOSEnvTZMinuteOffset->text()}});
+    tellZone(w);
+    if (const int open = openObject(gui.stabTIMCreateEdit); open > 0) TIM::ShowTIM(w, open);
+    fillAgain(w, {Entry::TimeItem});
+}
+
 void KavettaM::on_btnOSEnvApply_clicked(bool) {
     if (!databaseIsOpen(*this)) return;
     setHoursOfPlace(KVGui);
@@ -147,6 +179,7 @@ void KavettaM::on_btnOSEnvApply_clicked(bool) {
                   {"OSAppFileExtRelation", stored}});
     trustSetting(db, "Programs", stored);
     judgePrograms(*this, db, stored);
+    tellZone(*this);
     relations->setCurrentIndex(relations->count() - 1);
     tellSettingsSaved(*this);
 }

@@ -10,3 +10,6 @@ void readSettings(KavettaM &w, Database &db);
 
 // A place that is known gives the hours: guests read its name in an invitation, and their programs the hours.
 void setHoursOfPlace(const Ui_Kavetta &gui);
+
+// After a journey the stored time zone is another one. The page of appointments says so and offers this computer's.
+void takeZoneOfComputer(KavettaM &w);

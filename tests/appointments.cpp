@@ -196,11 +196,45 @@ private slots:
                 *key == '\t' ? QTest::keyClick(starts, Qt::Key_Tab) : QTest::keyClick(starts, *key);
             QVERIFY2(starts->text() == typed.date, qPrintable(QString(typed.keys) + " gives " + starts->text()));
         }
+        gui().txtTIMSubject->setFocus();
+        starts->setFocus();
+        starts->setSelectedSection(QDateTimeEdit::HourSection);
+        for (const QChar key : QString("۲۸.۳.۲۰۲۷ ۱۱:۳۰"))
+            QTest::sendKeyEvent(QTest::Click, starts, Qt::Key_unknown, key, Qt::NoModifier);
+        QCOMPARE(starts->text(), "2027_Mar_28_11:30");
         for (const char *text : {"2027_Jan_02_17:00", " 2027-01-02 17:00\n", "2 elephants"}) {
             QGuiApplication::clipboard()->setText(text);
             QTest::keyClick(starts, Qt::Key_V, Qt::ControlModifier);
         }
         QCOMPARE(starts->text(), "2027_Jan_02_17:00");
+    }
+
+    void aDayWhoseFirstHourIsLeftOut() {
+        const QByteArray zone = qgetenv("TZ");
+        const auto move = [](const QByteArray &to) {
+            to.isEmpty() ? qunsetenv("TZ") : qputenv("TZ", to);
+            tzset();
+        };
+        move("Africa/Cairo");
+        const auto back = qScopeGuard([&] { move(zone); });
+        start();
+        create("Holiday", QDate(2027, 4, 30));
+        gui().dteTIMStarts->setTime(QTime(0, 0));
+        gui().btnSaveTIM->click();
+        QCOMPARE(gui().dteTIMStarts->text(), "2027_Apr_30_00:00");
+        QCOMPARE(db().value("select timStartDate from TIMObj"), "20270430");
+        QVERIFY(gui().lblTIMZone->isHidden());
+
+        db().insert("OSEnv", {{"OSTZLocation", "Europe/Berlin"}, {"OSTZHourOffset", "1"}, {"OSTZMinuteOffset", "0"}});
+        move("Asia/Tokyo");
+        restart();
+        QVERIFY(gui().lblTIMZone->text().contains("Europe/Berlin"));
+        emit gui().lblTIMZone->linkActivated("#");
+        QVERIFY(gui().lblTIMZone->isHidden());
+        QCOMPARE(db().value("select OSTZLocation || OSTZHourOffset from OSEnv"), "Asia/Tokyo9");
+
+        move("CET-1CEST");  // a rule, and no place
+        QCOMPARE(Zone::here().name(), QString("%1,0").arg(QDateTime::currentDateTime().offsetFromUtc() / 3600));
     }
 
     void theChosenDayIsListedWithoutAClick() {
@@ -384,6 +418,8 @@ private slots:
         QVERIFY(gui().btnSendAndSaveTIM->text().contains("call off"));
         gui().btnSendAndSaveTIM->click();
         QCOMPARE(gui().txtEmailSendSubject->text(), "Cancelled: 2030 Jan 02, Launch");
+        const QTreeWidgetItem *meeting = KVTree::TreeViewNodeSearchByID(w(), openObject(gui().stabTIMCreateEdit));
+        QCOMPARE(meeting->text(0), "2030 Jan 02, Cancelled: Launch");
         QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "Bob,bob@example.org");
         const CalendarEvent event =
             readCalendar(db().value("select binData from binObj order by binID desc").toString(), Zone());

@@ -18,9 +18,8 @@ class Invoices : public QObject, protected Program {
         QString page =
             "<p>_InvoiceID_ of _CrDate_, due _DueDate_</p><p>_ContactData_</p><p>_YourRef_</p><p>_IntroText_</p>";
         for (int line = 1; line <= 4; ++line)
-            page +=
-                QString("<p>_Desc%1_: _Units%1_ x _PricePerUnit%1_ = _BasePrice%1_, _VAT%1_ % are _VATAmount%1_</p>")
-                    .arg(line);
+            page += QString("<p>_Desc%1_: _Units%1_ x _PricePerUnit%1_ = _BasePrice%1_, _VAT%1_ %: _VATAmount%1_</p>")
+                        .arg(line);
         return page + "<p>Net _BaseTotal_ VAT _VATTotal_ total _InvoiceTotal_ _Currency_</p>";
     }
 
@@ -48,9 +47,22 @@ private slots:
         QTest::keyClicks(gui().txtCreateInvoiceUnits_1, "2");
         QTest::keyClicks(gui().txtCreateInvoiceVAT_1, "0");
         QCOMPARE(total("1.234,50"), "2469.00");
-        QCOMPARE(total("12,345.678"), "24691.34");  // no third decimal
-        DialogAnswers answers({"ok"});
-        QCOMPARE(total("1.234"), "24691.34");
+        QCOMPARE(total("12,345.678"), "24691.36");
+        QCOMPARE(total("1.4590"), "2.92");
+        {
+            DialogAnswers answers({"ok"});
+            QCOMPARE(total("1.234"), "2.92");
+        }
+        // What stood there before is clear.
+        gui().txtDefaultPPU->setText("1.459");
+        gui().txtDefaultUnits->setText("100");
+        gui().txtDefaultVATPerc->setText("0");
+        DialogAnswers answers({"discard"});
+        gui().btnCreateNewInvoice->click();
+        gui().txtCreateInvoiceVAT_1->clear();
+        QTest::keyClicks(gui().txtCreateInvoiceVAT_1, "8.875");
+        gui().btnRecalcInvoice->click();
+        QCOMPARE(gui().txtCreateInvoiceTotal->text(), "596.55");
     }
 
     void aForgottenTaxIsAskedFor() {
@@ -219,7 +231,7 @@ private slots:
         QCOMPARE(mailed.value(1).toString(), number + ".pdf");
         const QString text = textOf(mailed.value(0).toByteArray()).simplified();
         for (const QString &part :
-             {number, QString("Main Street 1, Town"), QString("Plan; build <test>: 0.5 x 1.85 = 0.92, 19 % are 0.17"),
+             {number, QString("Main Street 1, Town"), QString("Plan; build <test>: 0.5 x 1.85 = 0.92, 19 %: 0.17"),
               QString("Net 0.92 VAT 0.17 total 1.09 EUR")})
             QVERIFY2(text.contains(part), qPrintable(text));
         QVERIFY2(!text.contains('_' + QString("Desc")) && text.count(" x ") == 1, qPrintable(text));

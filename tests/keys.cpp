@@ -58,6 +58,23 @@ class Keys : public QObject, protected Program {
 private slots:
     void init() { start(); }
 
+    void theWheelChangesOnlyWhereOneWorks() {
+        gui().btnShowTabTIM->click();
+        QComboBox *status = gui().cbxTIMStatus;
+        status->setEnabled(true);
+        status->setCurrentIndex(1);
+        const auto turn = [&] {
+            QWheelEvent wheel(QPointF(5, 5), status->mapToGlobal(QPoint(5, 5)), {}, QPoint(0, -120), {}, {},
+                              Qt::NoScrollPhase, false);
+            QApplication::sendEvent(status, &wheel);
+            return status->currentIndex();
+        };
+        gui().tvKavetta->setFocus();
+        QCOMPARE(turn(), 1);
+        status->setFocus();
+        QCOMPARE(turn(), 2);
+    }
+
     void aMorningWithoutAMouse() {
         MailProvider provider;
         const auto arrived = [&](int count) {

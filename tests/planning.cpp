@@ -71,17 +71,65 @@ private slots:
         QVERIFY(saveTimeItem(db, item, zone)->added.isEmpty());
         QCOMPARE(stored(db), threeDays);
 
-        // A week later, and only for two days. What was written on one of the days stays.
-        db.run("update TIMObj set timHTMLBody='Dinner with Bob' where timDay=8");
+        // A week later, and only for two days
         item.starts = item.starts.addDays(7);
         item.ends = item.ends.addDays(6);
         const auto changed = saveTimeItem(db, item, zone);
         QVERIFY(changed->added.isEmpty());
         QCOMPARE(changed->left.size(), 1);
         QCOMPARE(changed->left[0].name, "2024 Mar 09, Trade fair");
-        QCOMPARE(db.value("select timHTMLBody from TIMObj where timDay=15 and timSubject='2024 Mar 15, Trade fair'"),
-                 "Dinner with Bob");
+        QCOMPARE(db.value("select timSubject from TIMObj where timDay=15"), "2024 Mar 15, Trade fair");
         QCOMPARE(item.timSubject, "2024 Mar 14, Trade fair");
+    }
+
+    void aDayThatWasChangedByHandNeitherGoesNorMoves_data() {
+        QTest::addColumn<QString>("change");
+        QTest::addColumn<QString>("day");
+        QTest::newRow("name") << "timSubject='2024 Mar 09, Dinner with Ann'"
+                              << "20240309";
+        QTest::newRow("status") << "timStatus='CompletedSuccessfully'"
+                                << "20240309";
+        QTest::newRow("people") << "timToList='Ann,ann@example.org'"
+                                << "20240309";
+        QTest::newRow("text") << "timHTMLBody='Dinner with Bob'"
+                              << "20240309";
+        QTest::newRow("day") << "timStartDate='20240313', timEndDate='20240313', timDay=13, "
+                                "timSubject='2024 Mar 13, Trade fair'"
+                             << "20240313";
+        QTest::newRow("length") << "timEndDate='20240310'"
+                                << "20240309";
+    }
+    void aDayThatWasChangedByHandNeitherGoesNorMoves() {
+        QFETCH(QString, change);
+        QFETCH(QString, day);
+        Database db(file);
+        const Zone zone("Europe/Berlin", 1, 0);
+        TimeItem item = fair(zone);
+        item.timID = addTimeItem(db, Root::TimeItems, item).id;
+        item.ends = item.ends.addDays(2);
+        const int last = saveTimeItem(db, item, zone)->added.last().id;
+        db.run("update TIMObj set " + change + " where timID=:last", {{"last", last}});
+        const auto stored = [&] {
+            return db.row(
+                "select timStartDate, timEndDate, timSubject, timStatus, timHTMLBody, timToList from TIMObj "
+                "where timID=:last",
+                {{"last", last}});
+        };
+        const Row changed = stored();
+        QCOMPARE(changed[0].toString(), day);
+        const auto save = [&](int count) {
+            const auto days = saveTimeItem(db, item, zone);
+            for (const Object &left : days->left) QVERIFY(left.id != last);
+            QCOMPARE(stored(), changed);
+            QCOMPARE(days->added.size(), count);
+        };
+        item.timLocation = "Hall 1";
+        save(0);
+        item.starts = item.starts.addDays(14);
+        item.ends = item.ends.addDays(14);
+        save(1);
+        item.ends = item.starts.addSecs(3600);
+        save(0);
     }
 
     void aSubjectWithoutItsDateKeepsAllItsWords() {
@@ -247,14 +295,16 @@ private slots:
         };
         add("20240130", "20240202", 30);
         add("20241345", "20241345", 1);  // no date
-        add("20240105T080000Z", "99991231T080000Z", 5);
         const Zone zone("", 2, 0);
         const QSet<QDate> days = daysWithItems(db, 2024, 2, zone);
-        QVERIFY(days.contains(QDate(2024, 2, 2)) && !days.contains(QDate(2024, 2, 3)));  // not until the year 9999
+        QVERIFY(days.contains(QDate(2024, 2, 2)) && !days.contains(QDate(2024, 2, 3)));
         const QVector<DayEntry> entries = timeItemsOf(db, QDate(2024, 2, 1), zone);
         QCOMPARE(entries.size(), 1);
         QCOMPARE(entries[0].starts, QTime(0, 0));
         QCOMPARE(entries[0].ends, QTime(23, 59));
+        add("20240305T080000Z", "99991231T080000Z", 5);  // for ever
+        QCOMPARE(daysWithItems(db, 2031, 2, zone).size(), 14 + 31 + 14 + 1);
+        QCOMPARE(timeItemsOf(db, QDate(2031, 2, 1), zone).size(), 1);
     }
 
     void amounts_data() {
@@ -332,12 +382,12 @@ private slots:
                  {"1.234.567", "1234567"},
                  {"0,125", "0.125"},
                  {"1234.5", "1234.5"},
-                 {"1.234", "unclear"},
-                 {"12,345", "unclear"},
+                 {"8.875", "8.875"},
+                 {"12,345", "12.345"},
                  {"1.23,456.7", "1.23.456.7"}})  // which is no number
             QTest::newRow(typed) << number;
     }
-    void typedNumbers() { QTEST(typedNumber(QTest::currentDataTag()).value_or("unclear"), "number"); }
+    void typedNumbers() { QTEST(typedNumber(QTest::currentDataTag()), "number"); }
 
     void theTotalAddsRoundedAmounts() {
         InvoiceRecord invoice;
@@ -367,14 +417,18 @@ private slots:
         lines.setHtml("<table><tr><td>Tea</td></tr></table><p>_Desc2_: _Units2_</p>");
         fillTemplate(lines, {{"_Desc2_", {}}, {"_Units2_", {}}});
         QVERIFY(lines.toPlainText().contains("Tea") && !lines.toPlainText().contains(':'));
-        lines.setPlainText("_Desc1_: _Units1_\n\n_Desc2_: _Units2_\n_Desc3_: _Units3_\n_Desc2_\nRoom _Room2_");
+        lines.setPlainText(
+            "_Desc1_: _Units1_\n\n_Desc2_: _Units2_\n_Desc3_: _Units3_\n_Desc2_\nRoom _Room2_\nThank you! _Desc3_");
         fillTemplate(lines, {{"_Desc1_", {"Tea"}},
                              {"_Units1_", {"2"}},
                              {"_Desc2_", {}},
                              {"_Units2_", {}},
                              {"_Desc3_", {}},
                              {"_Units3_", {}}});
-        QCOMPARE(lines.toPlainText(), "Tea: 2\n\n\nRoom _Room2_");
+        QCOMPARE(lines.toPlainText(), "Tea: 2\n\n\nRoom _Room2_\nThank you! ");
+        lines.setHtml("<a href='https://pay.example/?ref=_InvoiceID_'>Pay _InvoiceID_</a>");
+        fillTemplate(lines, {{"_InvoiceID_", {"A 1"}}});
+        QCOMPARE(lines.find("Pay A 1").charFormat().anchorHref(), "https://pay.example/?ref=A%201");
         QVERIFY(page.find("35.70").charFormat().fontItalic());
         QVERIFY(page.find("Ann").charFormat().fontWeight() > QFont::Normal);
     }
