@@ -57,7 +57,7 @@ void KavettaM::on_xbtnEditPasteImage_clicked(bool) { Edit::PasteImage(*this); }
 
 void KavettaM::on_actionShow_triggered(bool) {
     const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
-    if (!item) return;
+    if (!item || !mayLeave(*this, KVGui.tabImages)) return;
     KVGui.tabMainR->setCurrentIndex(tabImages);
     Image::GetImageData(*this, itemId(item));
 }

@@ -6,6 +6,7 @@
 #include <QGuiApplication>
 #include <QMimeData>
 #include <QScopeGuard>
+#include <QScrollBar>
 #include <QTextEdit>
 
 #include "core/formats.h"
@@ -180,10 +181,16 @@ static void insertFile(KavettaM &w, const QString &path) {
     }
 }
 
-// Many things that come into a text at once are one step to undo.
+// Many things that come into a text at once are one step to undo. Within it the text isn't laid out, and the view would
+// jump to the first line: it comes back to where they were dropped.
 class OneStep {
 public:
-    explicit OneStep(const QTextEdit *editor) : text(editor ? editor->document() : nullptr) {}
+    explicit OneStep(QTextEdit *editor) : editor(editor), text(editor ? editor->document() : nullptr) {}
+    ~OneStep() {
+        if (!editor) return;
+        editor->verticalScrollBar()->setValue(top);
+        editor->ensureCursorVisible();
+    }
 
     template <class Insert>
     void add(Insert insert) {
@@ -195,7 +202,9 @@ public:
     }
 
 private:
+    QTextEdit *const editor;
     QTextDocument *const text;
+    const int top = editor ? editor->verticalScrollBar()->value() : 0;
     const int before = text ? text->revision() : 0;
 };
 

@@ -9,6 +9,13 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 
+// On a screen with twice the points, it would be shown twice as large.
+static QPixmap asLargeAsSeen(QPixmap picture) {
+    const QSize size = (QSizeF(picture.size()) / picture.devicePixelRatio()).toSize();
+    picture.setDevicePixelRatio(1);
+    return picture.size() == size ? picture : picture.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+}
+
 void KavettaM::on_xbtnMakeScreenshotFromSelection_clicked(bool) { Image::CreateFromSelection(*this); }
 void KavettaM::on_actionMakeScreenshotFromSelection_triggered(bool) { Image::CreateFromSelection(*this); }
 void KavettaM::on_actionImageFromSelection_triggered(bool) { Image::CreateFromSelection(*this); }
@@ -36,7 +43,7 @@ void KavettaM::CopyImageFromSelection() {
         const QRect frame = rubberband->geometry();
         rubberband->hide();
         const bool isClick = frame.width() <= 2 || frame.height() <= 2;
-        const QPixmap picture = isClick ? QPixmap() : grab(frame);
+        const QPixmap picture = isClick ? QPixmap() : asLargeAsSeen(grab(frame));
         on_xbtnViewAll_clicked();
         KVGui.fraImageTools->show();
         KVGui.mnuKavetta->setVisible(!InternetConnection && !fullScreen);
@@ -51,6 +58,7 @@ void KavettaM::on_actionMakeScreenshotFromPage_triggered(bool) { on_xbtnMakeScre
 void KavettaM::on_xbtnMakeScreenshotFromPage_clicked(bool) {
     QWebEngineView *view = GetActiveWeb().second;
     const int scrollBar = 20;
-    QGuiApplication::clipboard()->setPixmap(view->grab(view->rect().adjusted(0, 0, -scrollBar, -scrollBar)));
+    QGuiApplication::clipboard()->setPixmap(
+        asLargeAsSeen(view->grab(view->rect().adjusted(0, 0, -scrollBar, -scrollBar))));
     KVObject::SaveImageFromClipBoard(*this, view->url().toString());
 }

@@ -36,8 +36,12 @@ void KavettaM::SlideShow() {
     Image::GetImageData(*this, SlideList[idxSlideShow].toInt());
 }
 
-void KavettaM::on_actionStopSlideShow_triggered(bool) { SlideShowTimer.start(); }  // goes on where it was stopped
-void KavettaM::on_actionImageStopSlideShow_triggered(bool) { Image::EndSlideShow(*this); }
+// Stops it, or goes on where it was stopped.
+void KavettaM::on_actionStopSlideShow_triggered(bool) {
+    if (SlideShowTimer.isActive()) return Image::EndSlideShow(*this);
+    SlideShowTimer.start();
+}
+void KavettaM::on_actionImageStopSlideShow_triggered(bool) { on_actionStopSlideShow_triggered(); }
 
 void Image::EndSlideShow(KavettaM &w) {
     if (!w.SlideShowTimer.isActive()) return;

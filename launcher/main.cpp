@@ -79,17 +79,19 @@ static int run(const StartSettings &settings, int argc, char **argv) {
     return 0;
 }
 
-// Database paths are meant from where the user is; everything else lies in the program's own folder.
+// Database paths are meant from where the user is, or else from the program's own folder, where all else lies.
 static void enterProgramFolder(int argc, char **argv) {
+    const QDir programs(QFileInfo(QFileInfo("/proc/self/exe").symLinkTarget()).path());
     static std::vector<QByteArray> absolute;
     absolute.reserve(argc);
     for (int i = 1; i < argc; ++i) {
         const QString argument = QFile::decodeName(argv[i]);
         if (argument.startsWith("--") || !argument.contains(".db", Qt::CaseInsensitive)) continue;
-        absolute.push_back(QFile::encodeName(QFileInfo(argument.trimmed()).absoluteFilePath()));
+        const QFileInfo here(argument.trimmed()), there(programs, argument.trimmed());
+        absolute.push_back(QFile::encodeName((here.exists() || !there.exists() ? here : there).absoluteFilePath()));
         argv[i] = absolute.back().data();
     }
-    QDir::setCurrent(QFileInfo(QFileInfo("/proc/self/exe").symLinkTarget()).path());
+    QDir::setCurrent(programs.path());
 }
 
 int main(int argc, char **argv) {

@@ -46,14 +46,12 @@ void KavettaM::SetGUIIconSize(const QString &flgSize) {
     const bool large = flgSize == "large";
     const QSize size = large ? QSize(32, 32) : QSize(24, 24);
     for (QAbstractButton *button : std::initializer_list<QAbstractButton *>{
-             KVGui.btnWhereAmI,    KVGui.btnNavBack,         KVGui.btnNavForward,        KVGui.btnNewTable,
-             KVGui.btnPDFGenerate, KVGui.btnReceiveMail2,    KVGui.btnIndentLess,        KVGui.btnIndentMore,
-             KVGui.btnListOrded,   KVGui.btnListUnorded,     KVGui.btnAlignLeft,         KVGui.btnAlignCenter,
-             KVGui.btnAlignRight,  KVGui.btnShowMostRecent,  KVGui.btnShowTabContacts,   KVGui.btnShowTabEmail,
-             KVGui.btnShowTabDocs, KVGui.btnShowTabImages,   KVGui.btnShowTabMultiMedia, KVGui.btnShowTabWeb,
-             KVGui.btnShowTabTIM,  KVGui.btnShowTabPackager, KVGui.btnShowTabInvoices,   KVGui.btnShowTabSetup,
+             KVGui.btnWhereAmI, KVGui.btnNavBack, KVGui.btnNavForward, KVGui.btnNewTable, KVGui.btnPDFGenerate,
+             KVGui.btnReceiveMail2, KVGui.btnIndentLess, KVGui.btnIndentMore, KVGui.btnListOrded, KVGui.btnListUnorded,
+             KVGui.btnAlignLeft, KVGui.btnAlignCenter, KVGui.btnAlignRight, KVGui.btnShowMostRecent,
              KVGui.btnWebPageBack, KVGui.btnWebPageForward})
         button->setIconSize(size);
+    KVGui.fraVButtonBar->setLargest(size.width());
     QFont font = KVGui.btnMenu->font();
     font.setPointSize(large ? 18 : 14);
     KVGui.btnMenu->setFont(font);

@@ -91,8 +91,16 @@ bool mayOpen(KavettaM &w, const QUrl &address, Whose words) {
     return true;
 }
 
+// As people write them: "www.example.org", and "nas.local:5000", where the name looks like a scheme
+static QUrl completed(const QUrl &given) {
+    static const QRegularExpression device("^(localhost|[^/:?#]+\\.[^/:?#]+):\\d{1,5}([/?#]|$)");
+    const QString text = given.toString();
+    if (text.contains(device)) return QUrl("http://" + text);
+    return given.isRelative() ? QUrl::fromUserInput(text) : given;
+}
+
 void showOnWebPage(KavettaM &w, const QUrl &given, Whose words) {
-    const QUrl address = given.isRelative() ? QUrl::fromUserInput(given.toString()) : given;  // "www.example.org"
+    const QUrl address = completed(given);
     if (address.scheme() == "mailto") return void(QDesktopServices::openUrl(address));
     if (!mayOpen(w, address, words)) return;
     QWebEngineView *view = showWebPage(w);

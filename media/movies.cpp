@@ -205,6 +205,9 @@ void KavettaM::on_actionMediaSizeMovieBack_triggered(bool) { showForm(KVGui, tru
 
 void KavettaM::on_actionMediaOpenWithExtApp_triggered(bool) {
     const QWidget *page = shownPage(*this);
-    if (const QTreeWidgetItem *item = page ? KVGui.tvKavetta->find(openObject(page)) : nullptr)
-        ShowOrPlayData(itemType(item), itemId(item));
+    const QListWidgetItem *entry = KVGui.lstPlaylist->currentItem();  // that was right-clicked
+    const int DBID = page != KVGui.stabPlaylist ? page ? openObject(page) : -1
+                     : entry                    ? entry->data(IdRole).toInt()
+                                                : -1;
+    if (const QTreeWidgetItem *item = KVGui.tvKavetta->find(DBID)) ShowOrPlayData(itemType(item), itemId(item));
 }

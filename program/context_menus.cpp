@@ -86,6 +86,7 @@ void connectMenus(KavettaM &w) {
         const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
         return item && isImage(itemType(item));
     });
-    offerIf(gui.menuImage, {gui.actionImageStopSlideShow}, [&w] { return w.SlideShowTimer.isActive(); });
-    offerIf(gui.menuSpecials, {gui.actionStopSlideShow}, [&w] { return !w.SlideList.isEmpty(); });
+    for (const auto &[menu, command] :
+         {std::pair(gui.menuImage, gui.actionImageStopSlideShow), std::pair(gui.menuSpecials, gui.actionStopSlideShow)})
+        offerIf(menu, {command}, [&w] { return !w.SlideList.isEmpty(); });
 }

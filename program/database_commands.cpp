@@ -29,12 +29,12 @@ void KavettaM::on_actionOpenDB_triggered(bool) {
     if (!DB::openAndStart(*this)) close();
 }
 
-void KavettaM::on_actionSaveTreeview_triggered(bool) {
-    if (!DBOpenWentFine) return;
-    const bool hadCurrent = KVGui.tvKavetta->currentItem();
-    const PausedTimers pause(*this);
-    KVTree::SaveTreeWidget(*this);
-    if (hadCurrent) KVTree::WhereAmI(*this);
+static void saveTree(KavettaM &w) {
+    if (!w.DBOpenWentFine) return;
+    const bool hadCurrent = w.KVGui.tvKavetta->currentItem();
+    const PausedTimers pause(w);
+    KVTree::SaveTreeWidget(w);
+    if (hadCurrent) KVTree::WhereAmI(w);
 }
 
 // Ctrl+S: whoever presses it while writing means the text, and goes on writing.
@@ -45,10 +45,11 @@ void KavettaM::on_xbtnSaveTreeview_clicked(bool) {
         DFMngr::SaveDontForget(*this);
     else if (QWidget *shown = shownPage(*this); shown && isChanged(*this, shown) && !save(*this, shown))
         return;  // the user was told why, and is where he can mend it
-    on_actionSaveTreeview_triggered();
+    saveTree(*this);
     KVGui.tabMainL->setCurrentWidget(page);
     if (writing) writing->setFocus();
 }
+void KavettaM::on_actionSaveTreeview_triggered(bool) { on_xbtnSaveTreeview_clicked(); }  // its menu names the key
 
 void KavettaM::on_actionOptimizeDB_triggered(bool) {
     if (!DBOpenWentFine || !ask(*this, 2963)) return;
@@ -66,7 +67,7 @@ void KavettaM::on_actionOptimizeDB_triggered(bool) {
 
 void KavettaM::on_actionMakeDBDist_triggered(bool) {
     if (!databaseIsOpen(*this) || !ask(*this, 3015)) return;
-    on_actionSaveTreeview_triggered();  // or the copy would still name what was deleted since the last save
+    saveTree(*this);  // or the copy would still name what was deleted since the last save
     QString copy;
     workOnAll(*this, {QFileInfo(DBName).path()}, [&] { copy = DB::MakeDBDist(DBName); });
     messageHtml(*this, GetMsgText(2992) + copy.toHtmlEscaped());

@@ -244,10 +244,15 @@ void DB::CreateDB(KavettaM &w) {
     const auto typed = prompt(w, GetMsgText(3141));
     if (!typed) return;
     QString name = FileSanatize(*typed);
-    if (!name.isEmpty() && !name.endsWith(".db", Qt::CaseInsensitive)) name += ".db";  // or it can't be chosen later
-    const QString target = QDir(folder).filePath(QString(name).remove("_empty_"));
+    const bool isBare = name.contains("_empty_");
+    name.remove("_empty_");
+    if (QFileInfo(name).completeBaseName().isEmpty())
+        name.clear();  // ".db" alone would be hidden
+    else if (!name.endsWith(".db", Qt::CaseInsensitive))
+        name += ".db";  // or it can't be chosen later
+    const QString target = QDir(folder).filePath(name);
     if (QFileInfo::exists(target)) return message(w, 3146);
-    if (name.contains("_empty_")) {
+    if (isBare) {
         createEmptyDatabase(target);
     } else if (QFileInfo::exists(templateFile())) {
         createDatabaseFromTemplate(target);

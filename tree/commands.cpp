@@ -42,17 +42,20 @@ void KavettaM::on_actionChangeDataType_triggered(bool) {
 
 void KavettaM::on_actionRemove_triggered(bool) { KVObject::DeleteObj(*this); }
 
-// Names: the item gets the new one first, then the object behind it
+// Names
 void KVObject::Rename(KavettaM &w, int DBID, const QString &newName) {
     QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
     if (!item) return;
     const QString name = cutName(newName);
-    item->setText(0, name);
-    if (itemType(item) == Entry::Invoice) return message(w, 3133);
+    if (itemType(item) == Entry::Invoice) {
+        item->setText(0, name);
+        return message(w, 3133);
+    }
     const Kind &kind = kindOf(itemType(item));
     Values names;
     for (const QString &column : kind.names) names << std::pair(column, name);
-    Database(w.DBName).update(kind.table, {kind.key, DBID}, names);
+    Database(w.DBName).update(kind.table, {kind.key, DBID}, names);  // first: if it fails, the tree has the old name
+    item->setText(0, name);
     // The next save of the open page would bring its old name back.
     rename(w, DBID, name);
 }

@@ -82,7 +82,7 @@ void followBookmark(KavettaM &w, int DBID) {
     const auto arrived = qScopeGuard([] { followed.removeLast(); });
     const int target = GetBinData(w, DBID).binData.toInt();
     QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, target);
-    if (!item) return;
+    if (!item) return message(w, 3406);
     if (target > Root::New) return KVObject::GetDataForViewOrPlay(w, itemType(item), target);
     w.KVGui.tvKavetta->goTo(item);  // a main folder has no page of its own
     item->setExpanded(true);

@@ -218,7 +218,9 @@ void showHits(KavettaM &w, const TableSearch &search, const QFuture<Hits> &found
         all += hits.all;
     }
     if (search.type == Entry::Email) std::reverse(all.begin(), all.end());  // the newest first
-    const auto isOwn = [](const Hit &hit) { return hit.sender.toString().isEmpty(); };
+    const auto isOwn = [](const Hit &hit) {  // also an appointment from before there was an account
+        return QStringList{"", "None", "_none_"}.contains(hit.sender.toString());
+    };
     std::stable_partition(all.begin(), all.end(), isOwn);  // first, as they would seem to be of whoever stands above
     QVector<Line> lines = {heading(search.heading)};
     QVariant latestSender;
