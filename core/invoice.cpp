@@ -172,6 +172,22 @@ static void removeUnusedLines(QTextDocument &document, const QMap<QString, Templ
     }
 }
 
+static const QRegularExpression placeholder("_[A-Za-z]+[1-4]?_");
+
+static QString filledAddress(const QString &address, const QMap<QString, TemplateValue> &values) {
+    QString filled;
+    int from = 0;
+    for (auto names = placeholder.globalMatch(address); names.hasNext();) {
+        const QRegularExpressionMatch name = names.next();
+        const auto value = values.constFind(name.captured());
+        if (value == values.constEnd()) continue;
+        const QString text = value->formatted ? value->formatted->toPlainText() : value->text;
+        filled += address.mid(from, name.capturedStart() - from) + QUrl::toPercentEncoding(text);
+        from = name.capturedEnd();
+    }
+    return filled + address.mid(from);
+}
+
 // Of "https://pay.example/?ref=_InvoiceID_"
 static void fillLinks(QTextDocument &document, const QMap<QString, TemplateValue> &values) {
     QVector<QTextCursor> links;
@@ -184,12 +200,7 @@ static void fillLinks(QTextDocument &document, const QMap<QString, TemplateValue
             }
     for (QTextCursor &link : links) {
         QTextCharFormat filled;
-        QString address = link.charFormat().anchorHref();
-        for (auto value = values.begin(); value != values.end(); ++value) {
-            const QString text = value->formatted ? value->formatted->toPlainText() : value->text;
-            address.replace(value.key(), QString::fromLatin1(QUrl::toPercentEncoding(text)));
-        }
-        filled.setAnchorHref(address);
+        filled.setAnchorHref(filledAddress(link.charFormat().anchorHref(), values));
         link.mergeCharFormat(filled);
     }
 }
@@ -197,11 +208,10 @@ static void fillLinks(QTextDocument &document, const QMap<QString, TemplateValue
 void fillTemplate(QTextDocument &document, const QMap<QString, TemplateValue> &values) {
     removeUnusedLines(document, values);
     fillLinks(document, values);
-    static const QRegularExpression names("_[A-Za-z]+[1-4]?_");
-    for (QTextCursor name = document.find(names); !name.isNull();) {
+    for (QTextCursor name = document.find(placeholder); !name.isNull();) {
         const auto value = values.constFind(name.selectedText());
         if (value == values.constEnd()) {  // of "__Total_", the second underscore may begin one
-            name = document.find(names, name.selectionStart() + 1);
+            name = document.find(placeholder, name.selectionStart() + 1);
             continue;
         }
         const QTextCharFormat look = name.charFormat();
@@ -210,7 +220,7 @@ void fillTemplate(QTextDocument &document, const QMap<QString, TemplateValue> &v
             name.insertFragment(over(look, *value->formatted));
         else
             name.insertText(value->text, look);
-        name = document.find(names, name.position());
+        name = document.find(placeholder, name.position());
     }
 }
 

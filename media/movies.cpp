@@ -205,9 +205,8 @@ void KavettaM::on_actionMediaSizeMovieBack_triggered(bool) { showForm(KVGui, tru
 
 void KavettaM::on_actionMediaOpenWithExtApp_triggered(bool) {
     const QWidget *page = shownPage(*this);
-    const QListWidgetItem *entry = KVGui.lstPlaylist->currentItem();  // that was right-clicked
-    const int DBID = page != KVGui.stabPlaylist ? page ? openObject(page) : -1
-                     : entry                    ? entry->data(IdRole).toInt()
-                                                : -1;
+    int DBID = page ? openObject(page) : -1;
+    if (const QListWidgetItem *entry = KVGui.lstPlaylist->currentItem(); entry && page == KVGui.stabPlaylist)
+        DBID = entry->data(IdRole).toInt();  // that was right-clicked
     if (const QTreeWidgetItem *item = KVGui.tvKavetta->find(DBID)) ShowOrPlayData(itemType(item), itemId(item));
 }

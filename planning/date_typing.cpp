@@ -75,8 +75,9 @@ public:
             const auto *key = static_cast<QKeyEvent *>(event);
             const QString text = withLatinDigits(key->text());
             if (text == key->text()) return press(key);
-            QKeyEvent digit(event->type(), Qt::Key_0 + text[0].digitValue(), key->modifiers(), text);  // or the field
-            QApplication::sendEvent(target, &digit);  // wouldn't take it
+            // The field takes no other digits.
+            QKeyEvent digit(event->type(), Qt::Key_0 + text[0].digitValue(), key->modifiers(), text);
+            QApplication::sendEvent(target, &digit);
             return true;
         }
         if (event->type() == QEvent::FocusIn || event->type() == QEvent::MouseButtonPress) typed.clear();

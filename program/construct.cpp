@@ -380,11 +380,12 @@ void setDates(Ui_Kavetta &gui) {
                                     QSignalBlocker(gui.dteSearchInbox), QSignalBlocker(gui.dteSearchOutbox)};
     gui.calTIMEdit->setSelectedDate(now.date());
     for (QCalendarWidget *calendar : {gui.calTIMEdit, gui.calTIMView}) {
-        int names = 0;  // Arabic ones are long, and begin alike
+        const QFontMetrics font = calendar->fontMetrics();
+        calendar->setMinimumHeight(qMax(calendar->minimumHeight(), 8 * (font.height() + 6)));  // for six weeks
+        int widest = 0;  // Arabic names are long, and begin alike
         for (int day = 1; day <= 7; ++day)
-            names +=
-                calendar->fontMetrics().horizontalAdvance(calendar->locale().dayName(day, QLocale::ShortFormat) + ' ');
-        if (names > calendar->maximumWidth())
+            widest = qMax(widest, font.horizontalAdvance(calendar->locale().dayName(day, QLocale::ShortFormat)));
+        if (7 * (widest + 6) > calendar->maximumWidth())
             calendar->setHorizontalHeaderFormat(QCalendarWidget::SingleLetterDayNames);
     }
     for (QDateTimeEdit *editor : {gui.dteTIMStarts, gui.dteTIMEnds, gui.dteTIMCurrentDateTime}) {

@@ -396,6 +396,15 @@ private slots:
         QCOMPARE(invoice.invVATTotal, "1.04");
     }
 
+    void anInvoiceStaysWhenItsCustomerIsDeleted() {
+        Database db(file);
+        const int id = addInvoice(db, Root::Invoices).id;
+        QVERIFY(readInvoice(db, id)->isNew);
+        db.run("update Invoices set invHTMLBody='<p>Tea</p>', invTotal='5.00'");  // an older version has deleted him
+        QCOMPARE(readInvoice(db, id)->invTotal, "5.00");
+        QCOMPARE(readInvoice(db, id)->invForMailID, "");
+    }
+
     void linesKeepEveryDescription() {
         for (const char *description : {"", "Consulting", "Plan; build; test", ";;;;;;"}) {
             const InvoiceLine read = unpackLine(packLine({description, "80.00", "2.5", "200.00", "19", "38.00"}));

@@ -59,7 +59,8 @@ private slots:
         start();
         const QTemporaryDir folder;
         {
-            DialogAnswers answers({folder.path(), "Müllers Büro"});
+            DialogAnswers answers({folder.path(), "_empty_", "ok", folder.path(), "Müllers Büro"});
+            gui().actionCreateDB->trigger();  // which names no file
             gui().actionCreateDB->trigger();
         }
         QCOMPARE(w().DBName, folder.filePath("Müllers Büro.db"));
@@ -321,6 +322,7 @@ private slots:
         const auto previewOf = [&](const QString &name) {
             const QTreeWidgetItem *item = tree->findItems(name, Qt::MatchExactly | Qt::MatchRecursive).value(0);
             QCursor::setPos(tree->viewport()->mapToGlobal(tree->visualItemRect(item).center()));
+            (void)QTest::qWaitFor([&] { return tree->viewport()->underMouse(); });
             w().TreePreview();
             return QToolTip::text();
         };

@@ -155,7 +155,7 @@ void Web::pagesAreShown() {
     QTRY_COMPARE_WITH_TIMEOUT(gui().stabWeb->tabText(0), QString("start.example"), 15000);
 
     gui().actionWebStop->trigger();
-    QTRY_COMPARE(gui().stabWeb->tabText(0), QString("Page 1"));
+    QTRY_COMPARE(gui().stabWeb->tabText(0), QString("Web browser 1"));
     gui().btnWebPageBack->click();
     QTRY_COMPARE(gui().stabWeb->tabText(0), QString("start.example"));
 }
