@@ -24,7 +24,8 @@ enum class Value {
     None,
     Letters,
     Number,
-    Cells,
+    Columns,
+    Rows,
     Color,
     Families,
     Direction,
@@ -49,7 +50,8 @@ Value valueOf(const QString &tag, const QString &attribute) {
             table[name] = Value::Number;
         table["bordercolor"] = Value::Color;
         cell["width"] = Value::Number;
-        cell["colspan"] = cell["rowspan"] = Value::Cells;
+        cell["colspan"] = Value::Columns;
+        cell["rowspan"] = Value::Rows;
         body["text"] = Value::TextColor;
         return QHash<QString, QHash<QString, Value>>{
             {"a", {{"href", Value::Link}, {"name", Value::Letters}}},
@@ -88,6 +90,42 @@ QString addressFrom(const QString &value) {
 bool isEnclosed(const QString &address) {
     return beginsWith(address, {"cid:"}) ||
            (beginsWith(address, {"data:image/"}) && address.left(100).contains(";base64,", Qt::CaseInsensitive));
+}
+
+QString colorFrom(const QString &word) {
+    static const QRegularExpression withoutSign("^[0-9a-f]{6}$");
+    const QColor color = readColor(withoutSign.match(word).hasMatch() ? '#' + word : word);
+    return color.isValid() ? color.name(color.alpha() < 255 ? QColor::HexArgb : QColor::HexRgb) : QString();
+}
+
+// Of an attribute that names nothing and is no style
+QString plainValue(Value kind, const QString &value) {
+    const QString word = value.trimmed().toLower();
+    switch (kind) {
+        case Value::Letters:
+            return value;
+        case Value::Number:
+            return readNumber(word, 9999, {"", "%", "px"});
+        case Value::Columns:
+            return readNumber(word, 50, {""});
+        case Value::Rows:
+            return readNumber(word, 500, {""});
+        case Value::Color:
+            return colorFrom(word);
+        case Value::Families:
+            return readFamilies(value).remove('\'');
+        case Value::Direction:
+            return oneOf(word, {"ltr", "rtl"});
+        case Value::Side:
+            return oneOf(word, {"left", "center", "right", "justify", "middle", "top"});
+        case Value::Height:
+            return oneOf(word, {"top", "middle", "bottom"});
+        case Value::Sign:  // "a" is another one than "A"
+            return oneOf(value.trimmed(), {"1", "a", "A", "i", "I"}) +
+                   oneOf(word, {"square", "disc", "circle", "none"});
+        default:
+            return {};
+    }
 }
 
 class Writer {
@@ -143,60 +181,25 @@ private:
         if (source.name == "a") isDeadLink = false;
         Tag tag{{}, source.name, false, source.closesItself};
         QString style, background;
+        const auto add = [&](const Styles &more) {
+            style += more.text;
+            if (!more.picture.isEmpty()) background = more.picture;
+        };
         for (const Attribute &attribute : source.attributes) {
             const Value kind = valueOf(tag.name, attribute.name);
-            const QString word = attribute.value.left(100).trimmed().toLower();  // a picture has millions of letters
             QString value;
-            switch (kind) {
-                case Value::None:
-                    continue;
-                case Value::Letters:
-                    value = attribute.value;
-                    break;
-                case Value::Number:
-                    value = readNumber(word, 9999, {"", "%", "px"});
-                    break;
-                case Value::Cells:
-                    value = readNumber(word, attribute.name == "colspan" ? 50 : 500, {""});
-                    break;
-                case Value::Color:
-                    value = colorOf(word);
-                    break;
-                case Value::Families:
-                    value = readFamilies(attribute.value).remove('\'');
-                    break;
-                case Value::Direction:
-                    value = oneOf(word, {"ltr", "rtl"});
-                    break;
-                case Value::Side:
-                    value = oneOf(word, {"left", "center", "right", "justify", "middle", "top"});
-                    break;
-                case Value::Height:
-                    value = oneOf(word, {"top", "middle", "bottom"});
-                    break;
-                case Value::Sign:
-                    value = signOf(attribute.value.trimmed());
-                    break;
-                case Value::Picture:
-                    value = picture(attribute.value);
-                    break;
-                case Value::Link:
-                    value = link(attribute.value);
-                    break;
-                case Value::TextColor:
-                    style += stylesOf("color:" + word).text;
-                    continue;
-                case Value::Background:
-                    background = attribute.value;
-                    continue;
-                case Value::Style: {
-                    const Styles &all = stylesOf(attribute.value);
-                    style += all.text;
-                    if (!all.picture.isEmpty()) background = all.picture;
-                    continue;
-                }
-            }
-            if (value.isEmpty() && kind == Value::Link) isDeadLink = true;
+            if (kind == Value::Style)
+                add(stylesOf(attribute.value));
+            else if (kind == Value::TextColor)
+                add(stylesOf("color:" + attribute.value));
+            else if (kind == Value::Background)
+                background = attribute.value;
+            else if (kind == Value::Picture)
+                value = picture(attribute.value);
+            else if (kind == Value::Link)
+                isDeadLink = (value = link(attribute.value)).isEmpty();
+            else
+                value = plainValue(kind, attribute.value);
             if (!value.isEmpty() || attribute.name == "hidden") tag.attributes << Attribute{attribute.name, value};
         }
         if (isDeadLink && tag.name == "a") return;
@@ -212,17 +215,6 @@ private:
 
     void close(const Tag &tag) {
         if (tag.name != "a" || !std::exchange(isDeadLink, false)) out += written(tag);
-    }
-
-    static QString colorOf(const QString &word) {
-        static const QRegularExpression withoutSign("^[0-9a-f]{6}$");
-        const QColor color = readColor(withoutSign.match(word).hasMatch() ? '#' + word : word);
-        return color.isValid() ? color.name(color.alpha() < 255 ? QColor::HexArgb : QColor::HexRgb) : QString();
-    }
-
-    static QString signOf(const QString &type) {
-        const QString letter = oneOf(type, {"1", "a", "A", "i", "I"});
-        return letter.isEmpty() ? oneOf(type.toLower(), {"square", "disc", "circle", "none"}) : letter;
     }
 
     static QString withoutLookOfLinks(const QString &style) {

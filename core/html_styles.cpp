@@ -74,14 +74,15 @@ QString color(const QString &word) {
     return QString("rgba(%1,%2,%3,%4)").arg(color.red()).arg(color.green()).arg(color.blue()).arg(alpha);
 }
 
-QString inQuotes(const QString &text) {
+// What may stand in quotes
+QString harmless(const QString &text) {
     constexpr int longest = 100;
     QString plain;
     for (const QChar letter : text)
         if (letter.isPrint() && letter != QChar::ObjectReplacementCharacter && plain.size() < longest &&
             !QString("\\<>{}\"'&;").contains(letter))
             plain += letter;
-    return '\'' + plain + '\'';
+    return plain;
 }
 
 // What the words of a value can be
@@ -207,7 +208,7 @@ private:
         if (name == "font-family") write(name, readFamilies(words.join(' ')));
         if (name == "font") addFont(words);
         if (name == "-qt-list-number-prefix" || name == "-qt-list-number-suffix")
-            write(name, inQuotes(value.trimmed()));
+            write(name, '\'' + harmless(value.trimmed()) + '\'');
     }
 
     // "#222 url(...) center": Qt would take no color from it, and light words would stand on white.
@@ -296,8 +297,8 @@ QString readFamilies(const QString &source) {
     constexpr int most = 20;
     QStringList families;
     for (const QString &family : split(source, ",")) {
-        const QString name = inQuotes(family.simplified());
-        if (name != "''" && name != "'inherit'" && families.size() < most) families << name;
+        const QString name = harmless(family).simplified();
+        if (!name.isEmpty() && name != "inherit" && families.size() < most) families << '\'' + name + '\'';
     }
     return families.join(',');
 }

@@ -47,6 +47,16 @@ int lengthOfName(QStringView text, int at) {
     return end > at + 1 && end < text.size() && text[end] == ';' ? end + 1 - at : 0;
 }
 
+// Letters that mean something to Qt, or nothing to anybody
+bool mayStand(QStringView text, int i) {
+    const ushort letter = text[i].unicode();
+    if (letter < 0x20) return letter == '\t' || letter == '\n' || letter == '\r';
+    if (letter < 0xd800) return letter < 0x7f || letter >= 0xa0;
+    if (text[i].isHighSurrogate()) return i + 1 < text.size() && text[i + 1].isLowSurrogate();
+    if (text[i].isLowSurrogate()) return i > 0 && text[i - 1].isHighSurrogate();
+    return letter != 0xfffc && letter < 0xfffe && (letter < 0xfdd0 || letter > 0xfdef);
+}
+
 QString decoded(QStringView value) {
     QString letters;
     int copied = 0;
@@ -69,7 +79,11 @@ QString decoded(QStringView value) {
         letters.append(value.data() + copied, begin - copied).append(letter);
         copied = at;
     }
-    return letters.append(value.data() + copied, value.size() - copied);
+    letters.append(value.data() + copied, value.size() - copied);
+    QString plain = letters;
+    for (int i = 0; i < letters.size(); ++i)
+        if (!mayStand(letters, i)) plain[i] = ' ';  // nobody would find "c?id:7" if it became "cid:7"
+    return plain;
 }
 
 class Reader {
@@ -163,16 +177,6 @@ private:
             attributes << Attribute{name, decoded(value)};
     }
 };
-
-// Letters that mean something to Qt, or nothing to anybody
-bool mayStand(QStringView text, int i) {
-    const ushort letter = text[i].unicode();
-    if (letter < 0x20) return letter == '\t' || letter == '\n' || letter == '\r';
-    if (letter < 0xd800) return letter < 0x7f || letter >= 0xa0;
-    if (text[i].isHighSurrogate()) return i + 1 < text.size() && text[i + 1].isLowSurrogate();
-    if (text[i].isLowSurrogate()) return i > 0 && text[i - 1].isHighSurrogate();
-    return letter != 0xfffc && letter < 0xfffe && (letter < 0xfdd0 || letter > 0xfdef);
-}
 
 enum class Ampersands { Letters, BeforeNames, BeforeNamesAndNumbers };
 
