@@ -26,6 +26,11 @@ Zone Zone::of(Database &db) {
     return known ? Zone(row["OSTZLocation"].toString(), hours, row["OSTZMinuteOffset"].toInt()) : here();
 }
 
+QString Zone::locationIn(Database &db) {
+    const Row row = db.row("select OSTZLocation from OSEnv");
+    return row.isEmpty() ? QString::fromLatin1(QTimeZone::systemTimeZoneId()) : row[0].toString();
+}
+
 std::optional<int> Zone::minutesAt(const QString &location) {
     const QByteArray id = location.trimmed().toLatin1();
     const QDateTime now = QDateTime::currentDateTime();

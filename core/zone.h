@@ -16,6 +16,7 @@ public:
     Zone(const QString &location, int hours, int minutes);
     static Zone here();            // this computer's
     static Zone of(Database &db);  // the stored settings; without any, those of this computer
+    static QString locationIn(Database &db);
     // How many minutes a place is ahead of UTC today; nothing when nobody knows it. This computer's can be a rule, such
     // as "CET-1CEST".
     static std::optional<int> minutesAt(const QString &location);

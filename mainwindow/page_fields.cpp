@@ -74,6 +74,10 @@ QVector<QWidget *> changedFields(const Page &page) {
         const bool isList = page.lists.contains(field);
         if (!isList && (page.besides.contains(field) || isOneOf<QListWidget, QTreeWidget>(field))) continue;
         const Content now = contentOf(field), before = storedContent(field);
+        if (page.waiting.contains(field)) {
+            if (holdsObject && !now.entered.isEmpty()) changed << field;
+            continue;
+        }
         if (isList ? now.rows == before.rows : now.entered == before.entered) continue;
         const bool counts = !page.read ? isOneOf<QLineEdit>(field) && !now.entered.isEmpty()
                                        : isList && page.open.contains(field);

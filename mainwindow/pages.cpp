@@ -77,8 +77,6 @@ bool isChanged(const Page &page) {
         for (const QTextEdit *text : texts(page.widget))
             if (text->document()->isModified() && !text->isReadOnly() && (hasObject || !text->document()->isEmpty()))
                 return true;
-    for (const QWidget *words : page.waiting)
-        if (hasObject && !contentOf(words).entered.isEmpty()) return true;
     return !changedFields(page).isEmpty();
 }
 
@@ -111,7 +109,8 @@ Version versionOf(KavettaM &w, const Page &page, int DBID) {
     const QString sql = "select " + columns.join(", ") + " from " + kind.table;
     QCryptographicHash all(QCryptographicHash::Sha1);
     Version version;
-    for (const Row &row : kind.key.isEmpty() ? db.rows(sql) : db.rows(sql + " where " + kind.key + "=:id", {{"id", DBID}})) {
+    for (const Row &row :
+         kind.key.isEmpty() ? db.rows(sql) : db.rows(sql + " where " + kind.key + "=:id", {{"id", DBID}})) {
         for (const QVariant &value : row) all.addData(value.toByteArray() + '\0');
         version.all = all.result();
         if (!kind.html.isEmpty())
@@ -199,8 +198,7 @@ bool takeIn(KavettaM &w, const Page &page, const Version &stored) {
         std::function<void()> putBack;
     };
     QVector<Typed> typed;
-    for (QWidget *field : changedFields(page) + page.waiting)
-        typed << Typed{field, storedContent(field), keepContent(page, field)};
+    for (QWidget *field : changedFields(page)) typed << Typed{field, storedContent(field), keepContent(page, field)};
     struct Text {
         QTextEdit *editor;
         QTextDocument *document;  // of changed words
@@ -219,7 +217,8 @@ bool takeIn(KavettaM &w, const Page &page, const Version &stored) {
 
     const Quiet quiet(page.widget);
     for (const Typed &field : qAsConst(typed)) {
-        if (!(storedContent(field.field) == field.before)) twice << labelOf(field.field);
+        if (!page.waiting.contains(field.field) && !(storedContent(field.field) == field.before))
+            twice << labelOf(field.field);
         field.putBack();
     }
     for (const Text &text : qAsConst(written)) {
@@ -239,6 +238,7 @@ bool takeIn(KavettaM &w, const Page &page, const Version &stored) {
     twice.removeDuplicates();
     page.widget->setProperty(changedTwice, twice);
     if (otherChange) setChanged(page.widget, true);
+    emit w.pageSettled(page.widget);  // once more, with what was typed
     return true;
 }
 
@@ -283,7 +283,7 @@ bool settle(KavettaM &w, const QVector<Page> &asked) {
     }
     const ObjectTree::ComesBack back(*w.KVGui.tvKavetta);  // saving goes to the page's own item
     for (const Page &page : qAsConst(kept))
-        if (!store(w, page)) return showPage(w, page.widget), false;
+        if (!store(w, page) || isChanged(page)) return showPage(w, page.widget), false;
     for (const Page &page : qAsConst(dropped)) {  // what was typed is gone now, and nobody stores it later
         if (!page.read) continue;
         try {
@@ -312,7 +312,8 @@ int openObject(const QWidget *page) {
 bool turnTo(KavettaM &w, QWidget *widget, int DBID) {
     return turning(w, [&] {
         const Page page = pageOf(w, widget);
-        // A second "Open" leaves all as it is. What is to be opened is read after the question: it may be what was saved.
+        // A second "Open" leaves all as it is. What is to be opened is read after the question: it may be what was
+        // saved.
         const bool isThere = DBID > 0 && openObject(widget) == DBID;
         if (!isThere && (!settle(w, {page}) || !put(w, page, DBID))) return false;
         if (DBID > 0) showPage(w, widget);
@@ -421,8 +422,6 @@ QString unsavedWords(KavettaM &w, const QWidget *widget) {
         if (text != page.editor && text->document()->isModified() && !text->isReadOnly())
             add("<p>" + text->toPlainText().toHtmlEscaped().replace('\n', "<br>") + "</p>");
     QVector<QWidget *> changed = changedFields(page);
-    for (QWidget *words : page.waiting)
-        if (!changed.contains(words) && !contentOf(words).entered.isEmpty()) changed << words;
     // As they stand on the screen: those of one line, such as the amounts of an invoice, together
     const auto at = [&](const QWidget *field) { return field->mapTo(widget, QPoint()); };
     std::stable_sort(changed.begin(), changed.end(), [&](const QWidget *one, const QWidget *other) {

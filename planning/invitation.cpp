@@ -107,11 +107,11 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
     const Address sender{gui.cbxTIMSender->currentText(), gui.cbxTIMSender->currentData(TypeRole).toString()};
     if (gui.lblTIMOrganizerData->text() == "None" && !sender.address.isEmpty())  // it was made before the account
         gui.lblTIMOrganizerData->setText(sender.address);
-    SaveTIM(w);
-    if (isChanged(w, gui.stabTIMCreateEdit)) return;  // it could not be saved, and the user knows why
+    if (!save(w, gui.stabTIMCreateEdit)) return;
     if (sender.address.size() < 6) return message(w, 3117);
     Database db(w.DBName);
-    auto item = readTimeItem(db, DBID, zoneOf(gui));
+    const Zone zone = Zone::of(db);
+    auto item = readTimeItem(db, DBID, zone);
     if (!item) return;
     item->timSubject = calledOff(item->timSubject, false);  // the guests' calendars say so themselves
     if (item->ends < item->starts)
@@ -120,12 +120,12 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
     CalendarEvent event = eventOf(*item, method, sender);
     const bool answers = method == CalendarEvent::Reply;
     if (item->timEntryType == "MeetingRequest" && !answers && !item->timToList.contains('@')) return message(w, 3004);
-    if (answers) event.sequence = answeredChange(db, *item, zoneOf(gui));
-    const QString zone = gui.txtOSEnvTZLocation->text();
+    if (answers) event.sequence = answeredChange(db, *item, zone);
+    const QString place = Zone::locationIn(db);
     // What is encrypted here is not for others. They learn when and where.
     const bool isSecret = gui.chkTIMEncrypt->isChecked();
     const QString body = isSecret ? QString() : gui.txtTIMEditor->toHtml();
-    event.description = "When: " + startOf(*item) + "\nWhere: " + item->timLocation + "\nTime zone: " + zone + "\n\n" +
+    event.description = "When: " + startOf(*item) + "\nWhere: " + item->timLocation + "\nTime zone: " + place + "\n\n" +
                         (isSecret ? QString() : wordsOf(*gui.txtTIMEditor->document()));
 
     const QString news = newsOf(event);
@@ -138,10 +138,10 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
     if (!news.isEmpty()) top.insertHtml("<b>" + news + " by " + sender.name.toHtmlEscaped() + "</b>");
     top.insertHtml(QString("<hr size=2 width=\"100%\" align=left><b>  When: </b>%1<br><b>  Where: </b>%2<br>"
                            "<b>Time zone: </b>%3<hr size=2 width=\"100%\" align=left><br>")
-                       .arg(startOf(*item), item->timLocation.toHtmlEscaped(), zone.toHtmlEscaped()));
+                       .arg(startOf(*item), item->timLocation.toHtmlEscaped(), place.toHtmlEscaped()));
     attachToMail(w, mail, calendarFile, "text/calendar", calendarText(event).toUtf8());
     Mail::SaveEmail(w);
-    dropOlderDrafts(w, DBID, mail, calendarFile, [&](const Row &older) { return isAsMade(older, zoneOf(gui)); });
+    dropOlderDrafts(w, DBID, mail, calendarFile, [&](const Row &older) { return isAsMade(older, zone); });
 }
 
 void TIM::nameSending(const Ui_Kavetta &gui) {
@@ -151,13 +151,6 @@ void TIM::nameSending(const Ui_Kavetta &gui) {
     gui.btnSendAndSaveTIM->setText(method == CalendarEvent::Reply    ? GetMsgText(3350)
                                    : method == CalendarEvent::Cancel ? GetMsgText(4304)
                                                                      : GetMsgText(2798));
-}
-
-void TIM::connectPage(KavettaM &w) {
-    const Ui_Kavetta &gui = w.KVGui;
-    for (QComboBox *choice : {gui.cbxTIMType, gui.cbxTIMStatus})
-        QObject::connect(choice, qOverload<int>(&QComboBox::currentIndexChanged), gui.btnSendAndSaveTIM,
-                         [&gui] { nameSending(gui); });
 }
 
 void KavettaM::on_btnSendAndSaveTIM_clicked(bool) { TIM::SendAndSaveTIM(*this); }

@@ -26,24 +26,6 @@
 
 namespace {
 
-const Opens timeItems({Entry::TimeItem}, [](KavettaM &w, int DBID) {
-    showPage(w, w.KVGui.stabTIMCreateEdit);
-    TIM::ShowTIM(w, DBID);
-});
-const ShowsAll editorCalendar(Entry::TimeItem, TIM::RefreshEditorView);
-const ShowsAll viewerCalendar(Entry::TimeItem, TIM::RefreshViewerView);
-const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
-    return {.widget = gui.stabTIMCreateEdit,
-            .editor = gui.txtTIMEditor,
-            .title = gui.txtTIMSubject,
-            .savesItself = TIM::SaveTIM,
-            .clear = [](KavettaM &w) { w.KVGui.lblTIMOrganizerData->clear(); },
-            .besides = {gui.txtTIMInvite, gui.cbxTIMSender, gui.dteTIMCurrentDateTime},
-            .lists = {gui.cbxTIMInvited},
-            .encrypt = gui.chkTIMEncrypt,
-            .type = Entry::TimeItem};
-});
-
 // A field that shows no date stands at its first one.
 QDateTime shown(const QDateTimeEdit *field) {
     return field->dateTime() == field->minimumDateTime() ? QDateTime() : field->dateTime();
@@ -61,12 +43,6 @@ void enter(QDateTimeEdit *field, const QDateTime &moment) {
 // When it began before the user typed; the fields themselves don't know.
 constexpr char Began[] = "began";
 
-void enterTimes(const Ui_Kavetta &gui, const QDateTime &starts, const QDateTime &ends) {
-    enter(gui.dteTIMStarts, starts);  // the end goes along, so it comes afterwards
-    gui.dteTIMStarts->setProperty(Began, shown(gui.dteTIMStarts));
-    enter(gui.dteTIMEnds, ends);
-}
-
 // An appointment that is moved to another day keeps its length.
 void takeEndAlong(const Ui_Kavetta &gui) {
     const QDateTime starts = shown(gui.dteTIMStarts), began = gui.dteTIMStarts->property(Began).toDateTime();
@@ -80,13 +56,7 @@ void takeEndAlong(const Ui_Kavetta &gui) {
     enter(gui.dteTIMEnds, ends);
 }
 
-void showBody(KavettaM &w, const QString &body) {
-    QTextEdit *editor = w.KVGui.txtTIMEditor;
-    if (!body.contains("<html>") && !Qt::mightBeRichText(body)) return setWords(editor, body);
-    showHtml(w, editor, body);
-}
-
-void fillPage(KavettaM &w, const TimeItem &item) {
+void show(KavettaM &w, const TimeItem &item) {
     const Ui_Kavetta &gui = w.KVGui;
     gui.lblTIMOrganizerData->setText(item.timOrganizer);
     gui.cbxTIMType->setCurrentIndex(gui.cbxTIMType->findData(item.timEntryType));
@@ -97,37 +67,47 @@ void fillPage(KavettaM &w, const TimeItem &item) {
             gui.cbxTIMSender->setCurrentIndex(account);
     gui.txtTIMSubject->setText(item.timSubject);
     gui.txtTIMSubject->home(false);  // of a long one, the beginning shows
-    gui.calTIMEdit->setSelectedDate(item.starts.date());
-    enterTimes(gui, item.starts, item.ends);
+    enter(gui.dteTIMStarts, item.starts);
+    enter(gui.dteTIMEnds, item.ends);
     gui.txtTIMLocation->setText(item.timLocation);
-    gui.txtTIMInvite->clear();
-    gui.cbxTIMInvited->clear();
     w.ComboBoxFill(gui.cbxTIMInvited, item.timToList);
-    TIM::nameSending(gui);
+    gui.chkTIMEncrypt->setChecked(Encrypt::isEncrypted(item.timHTMLBody.toUtf8()));
 }
 
-// Its organizer may have moved the open item behind the page. What the user is writing there stays.
-const char Stored[] = "stored";  // when that was, as the page knows it
-const ShowsAll openItem(Entry::TimeItem, [](KavettaM &w) {
-    const Ui_Kavetta &gui = w.KVGui;
-    Database db(w.DBName);
-    const auto item = readTimeItem(db, openObject(gui.stabTIMCreateEdit), zoneOf(gui));
-    if (!item || item->timDateSend == gui.stabTIMCreateEdit->property(Stored)) return;
-    if (!isChanged(w, gui.stabTIMCreateEdit)) return TIM::ShowTIM(w, item->timID);
-    gui.stabTIMCreateEdit->setProperty(Stored, item->timDateSend);
-    gui.txtTIMSubject->setText(item->timSubject);
-    gui.txtTIMLocation->setText(item->timLocation);
-    enterTimes(gui, item->starts, item->ends);
-});
+// The user may change his time zone while the page shows the clock of the one before.
+const char Clock[] = "clock";
 
-void mark(KavettaM &w, QCalendarWidget *calendar) {
+void mark(QCalendarWidget *calendar, const QSet<QDate> &days) {
     calendar->setDateTextFormat(QDate(), QTextCharFormat());  // takes all marks away
     QTextCharFormat busy;
     busy.setFontItalic(calendar->locale().zeroDigit() == '0');  // many fonts have no other digits in italics
     busy.setFontStrikeOut(true);
+    for (const QDate &day : days) calendar->setDateTextFormat(day, busy);
+}
+void mark(KavettaM &w, QCalendarWidget *calendar) {
     Database db(w.DBName);
-    for (const QDate &day : daysWithItems(db, calendar->yearShown(), calendar->monthShown(), zoneOf(w.KVGui)))
-        calendar->setDateTextFormat(day, busy);
+    mark(calendar, daysWithItems(db, calendar->yearShown(), calendar->monthShown(), Zone::of(db)));
+}
+
+Fill read(KavettaM &w, int DBID) {
+    if (DBID == 0) return [&w] { w.KVGui.lblTIMOrganizerData->clear(); };
+    Database db(w.DBName);
+    const Zone zone = Zone::of(db);
+    const auto item = readTimeItem(db, DBID, zone);
+    if (!item) throw Failure("This item is no longer in the database.");
+    const auto body = Decrypt::DecryptText(w, DBID, item->timHTMLBody.toUtf8());
+    if (!body) return {};
+    const bool isPlain = !body->html.contains("<html>") && !Qt::mightBeRichText(body->html);
+    const TextWithPictures text = isPlain ? TextWithPictures{body->html, {}} : readPictures(w, body->html);
+    const QDate day = item->starts.isValid() ? item->starts.date() : w.KVGui.calTIMEdit->selectedDate();
+    const QSet<QDate> busy = daysWithItems(db, day.year(), day.month(), zone);
+    return [&w, item = *item, isPlain, text, clock = zone.name(), day, busy] {
+        show(w, item);
+        isPlain ? setWords(w.KVGui.txtTIMEditor, text.html) : showHtml(w.KVGui.txtTIMEditor, text);
+        w.KVGui.calTIMEdit->setSelectedDate(day);
+        mark(w.KVGui.calTIMEdit, busy);  // it may show another month now
+        w.KVGui.stabTIMCreateEdit->setProperty(Clock, clock);
+    };
 }
 
 QString clockText(const QTime &time) { return QLocale::c().toString(time, "HHmm"); }
@@ -159,96 +139,15 @@ void showDays(KavettaM &w, const ChangedDays &days) {
     if (!empty.isEmpty()) KVObject::Remove(w, empty);
 }
 
-}  // namespace
-
-bool isOrganizer(const Ui_Kavetta &gui) {
-    const QString organizer = gui.lblTIMOrganizerData->text();
-    return organizer.isEmpty() || organizer == "None" ||
-           gui.cbxTIMSender->findData(organizer, TypeRole, Qt::MatchFixedString) >= 0;
-}
-
-Zone zoneOf(const Ui_Kavetta &gui) {
-    return Zone(gui.txtOSEnvTZLocation->text(), gui.txtOSEnvTZHourOffset->text().toInt(),
-                gui.txtOSEnvTZMinuteOffset->text().toInt());
-}
-
-void TIM::RefreshEditorView(KavettaM &w) { mark(w, w.KVGui.calTIMEdit); }
-void TIM::RefreshViewerView(KavettaM &w) {
-    mark(w, w.KVGui.calTIMView);
-    // The list stands beside the chosen day, also when nobody has clicked on it.
-    Database db(w.DBName);
-    listDay(w, timeItemsOf(db, w.KVGui.calTIMView->selectedDate(), zoneOf(w.KVGui)));
-}
-
-void TIM::ShowTIM(KavettaM &w, int DBID) {
+int save(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
-    if (!mayLeave(w, gui.stabTIMCreateEdit)) return;
-    Database db(w.DBName);
-    const auto item = readTimeItem(db, DBID, zoneOf(gui));
-    const auto body = item ? Decrypt::DecryptText(w, DBID, item->timHTMLBody.toUtf8()) : std::nullopt;
-    if (!body) return;
-    fillPage(w, *item);
-    gui.chkTIMEncrypt->setChecked(!body->password.isEmpty());
-    showBody(w, body->html);
-    gui.stabTIMCreateEdit->setProperty(Stored, item->timDateSend);
-    setOpenObject(gui.stabTIMCreateEdit, item->timID);
-}
-
-void TIM::CreateNewTIM(KavettaM &w) {
-    if (!databaseIsOpen(w)) return;
-    const Ui_Kavetta &gui = w.KVGui;
-    const auto typed = prompt(w, GetMsgText(3106));
-    if (!typed || !mayLeave(w, gui.stabTIMCreateEdit)) return;
-    const QString name = NameSanatize(*typed);
-    const QDate day = gui.calTIMEdit->selectedDate();
-    const QDateTime now = QDateTime::currentDateTime();
-    const auto microseconds =
-        std::chrono::duration_cast<std::chrono::microseconds>(std::chrono::system_clock::now().time_since_epoch());
-    const Zone zone = zoneOf(gui);
-
-    showPage(w, gui.stabTIMCreateEdit);
-    setOpenObject(gui.stabTIMCreateEdit, 0);  // first: if the new one can't be stored, the old one isn't an empty page
-    gui.txtTIMEditor->clear();
-    gui.txtTIMEditor->setAcceptRichText(true);
-    setWords(gui.txtTIMEditor, name);
-    Edit::EnforceFontSettings(w, gui.txtTIMEditor);
-    enter(gui.dteTIMCurrentDateTime, QDateTime(day, now.time()));
-    TimeItem item;
-    item.starts = zone.at(day, QTime(8, 0));
-    item.ends = zone.at(day, QTime(17, 0));
-    item.timSubject = datedName(day, name);
-    item.timOrganizer = gui.cbxTIMSender->currentData(TypeRole).toString();
-    if (item.timOrganizer.isEmpty()) item.timOrganizer = "None";
-    item.timSendByID = item.timReceivedByID = item.timOrganizer;
-    item.timDateSend = timeStamp(QDateTime(day, now.time()));
-    item.timTextBody = gui.txtTIMEditor->toPlainText();
-    item.timHTMLBody = gui.txtTIMEditor->toHtml();
-    item.timUID = "KavettaTIM" + QLocale::c().toString(now, "yyyyMMMddHHmm") +
-                  QString::number(microseconds.count() % 1000000).rightJustified(6, '0');
-    const int root = KVTree::TreeViewNodeSearchByID(w, Root::TimeItems) ? Root::TimeItems : Root::New;
-    Database db(w.DBName);
-    const Object added = addTimeItem(db, root, item);
-    showMade(w, added, "_tim.png");
-    setOpenObject(gui.stabTIMCreateEdit, added.id);
-    ShowTIM(w, added.id);
-    RefreshEditorView(w);
-    RefreshViewerView(w);
-    QTimer::singleShot(100, gui.dteTIMStarts, [start = gui.dteTIMStarts] {  // once the window is active again
-        start->setFocus();
-        start->setSelectedSection(QDateTimeEdit::HourSection);  // the next thing that a person knows
-    });
-}
-
-void TIM::SaveTIM(KavettaM &w) {
-    const Ui_Kavetta &gui = w.KVGui;
-    const int DBID = openObject(gui.stabTIMCreateEdit);
-    if (DBID < 0) return message(w, 3002);
-    const Zone zone = zoneOf(gui);
     const QDateTime now = QDateTime::currentDateTime();
     enter(gui.dteTIMCurrentDateTime, now);
     takeEndAlong(gui);
 
-    Mail::takeTyped(gui.txtTIMInvite);
+    const bool isInvited = Mail::takeTyped(gui.txtTIMInvite);
+    Database db(w.DBName);
+    const Zone zone = Zone::of(db).named(gui.stabTIMCreateEdit->property(Clock).toString());
     TimeItem item;
     item.timID = DBID;
     item.timEntryType = gui.cbxTIMType->currentData().toString();
@@ -262,7 +161,6 @@ void TIM::SaveTIM(KavettaM &w) {
     item.timSendByID = gui.cbxTIMSender->currentData(TypeRole).toString();
     item.timToList = w.ComboBox2List(gui.cbxTIMInvited);
     item.timDateSend = timeStamp(now);
-    Database db(w.DBName);
     const Encrypt::PageText text = Encrypt::textOf(w, db, gui.stabTIMCreateEdit);
     item.timTextBody = text.words;
     item.timHTMLBody = text.html;
@@ -280,8 +178,6 @@ void TIM::SaveTIM(KavettaM &w) {
         return changed;
     });
     gui.txtTIMSubject->setText(item.timSubject);
-    gui.stabTIMCreateEdit->setProperty(Stored, item.timDateSend);
-    setOpenObject(gui.stabTIMCreateEdit, DBID);
     QTreeWidgetItem *shown = KVTree::TreeViewNodeSearchByID(w, DBID);
     if (!shown) {
         const Object object{DBID, Root::TimeItems, Entry::TimeItem, item.timSubject};
@@ -291,9 +187,105 @@ void TIM::SaveTIM(KavettaM &w) {
     shown->setText(0, item.timSubject);
     gui.tvKavetta->goTo(shown);
     showDays(w, *days);
-    RefreshEditorView(w);
-    RefreshViewerView(w);
-    tellSaved(w, item.timSubject);
+    fillAgain(w, {Entry::TimeItem});
+    isInvited ? tellSaved(w, item.timSubject) : gui.txtTIMInvite->setFocus();  // the line at the bottom says why
+    return DBID;
+}
+
+const Opens timeItems({Entry::TimeItem}, TIM::ShowTIM);
+const ShowsAll editorCalendar(Entry::TimeItem, TIM::RefreshEditorView);
+const ShowsAll viewerCalendar(Entry::TimeItem, TIM::RefreshViewerView);
+const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
+    return {.widget = gui.stabTIMCreateEdit,
+            .editor = gui.txtTIMEditor,
+            .title = gui.txtTIMSubject,
+            .read = read,
+            .save = save,
+            .besides = {gui.cbxTIMSender, gui.dteTIMCurrentDateTime},
+            .lists = {gui.cbxTIMInvited},
+            .waiting = {gui.txtTIMInvite},
+            .encrypt = gui.chkTIMEncrypt,
+            .type = Entry::TimeItem};
+});
+
+}  // namespace
+
+void TIM::connectPage(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    for (QComboBox *choice : {gui.cbxTIMType, gui.cbxTIMStatus})
+        QObject::connect(choice, qOverload<int>(&QComboBox::currentIndexChanged), gui.btnSendAndSaveTIM,
+                         [&gui] { nameSending(gui); });
+    QObject::connect(&w, &KavettaM::pageSettled, gui.stabTIMCreateEdit, [&gui](const QWidget *page) {
+        if (page != gui.stabTIMCreateEdit) return;
+        gui.dteTIMStarts->setProperty(Began, shown(gui.dteTIMStarts));
+        nameSending(gui);
+    });
+}
+
+bool isOrganizer(const Ui_Kavetta &gui) {
+    const QString organizer = gui.lblTIMOrganizerData->text();
+    return organizer.isEmpty() || organizer == "None" ||
+           gui.cbxTIMSender->findData(organizer, TypeRole, Qt::MatchFixedString) >= 0;
+}
+
+void TIM::RefreshEditorView(KavettaM &w) { mark(w, w.KVGui.calTIMEdit); }
+void TIM::RefreshViewerView(KavettaM &w) {
+    mark(w, w.KVGui.calTIMView);
+    // The list stands beside the chosen day, also when nobody has clicked on it.
+    Database db(w.DBName);
+    listDay(w, timeItemsOf(db, w.KVGui.calTIMView->selectedDate(), Zone::of(db)));
+}
+
+void TIM::ShowTIM(KavettaM &w, int DBID) {
+    Database db(w.DBName);
+    const auto item = readTimeItem(db, DBID, {});  // an answer leads to its invitation
+    turnTo(w, w.KVGui.stabTIMCreateEdit, item ? item->timID : DBID);
+}
+
+void TIM::changeZone(KavettaM &w) {
+    QWidget *page = w.KVGui.stabTIMCreateEdit;
+    const int open = openObject(page);
+    if (open > 0 && follow(w, page, 0)) follow(w, page, open);  // what is being written keeps the clock that it shows
+    fillAgain(w, {Entry::TimeItem});
+}
+
+void TIM::CreateNewTIM(KavettaM &w) {
+    if (!databaseIsOpen(w)) return;
+    const Ui_Kavetta &gui = w.KVGui;
+    const auto typed = prompt(w, GetMsgText(3106));
+    if (!typed) return;
+    const QString name = NameSanatize(*typed);
+    const QDate day = gui.calTIMEdit->selectedDate();
+    const QDateTime now = QDateTime::currentDateTime();
+    const int made = turnToNew(w, gui.stabTIMCreateEdit, [&] {
+        const auto microseconds =
+            std::chrono::duration_cast<std::chrono::microseconds>(std::chrono::system_clock::now().time_since_epoch());
+        Database db(w.DBName);
+        const Zone zone = Zone::of(db);
+        TimeItem item;
+        item.starts = zone.at(day, QTime(8, 0));
+        item.ends = zone.at(day, QTime(17, 0));
+        item.timSubject = datedName(day, name);
+        item.timOrganizer = gui.cbxTIMSender->currentData(TypeRole).toString();
+        if (item.timOrganizer.isEmpty()) item.timOrganizer = "None";
+        item.timSendByID = item.timReceivedByID = item.timOrganizer;
+        item.timDateSend = timeStamp(QDateTime(day, now.time()));
+        item.timTextBody = name;
+        item.timHTMLBody = Edit::newText(w, name.toHtmlEscaped());
+        item.timUID = "KavettaTIM" + QLocale::c().toString(now, "yyyyMMMddHHmm") +
+                      QString::number(microseconds.count() % 1000000).rightJustified(6, '0');
+        const int root = KVTree::TreeViewNodeSearchByID(w, Root::TimeItems) ? Root::TimeItems : Root::New;
+        const Object added = addTimeItem(db, root, item);
+        showMade(w, added, "_tim.png");
+        return added;
+    });
+    if (!made) return;
+    enter(gui.dteTIMCurrentDateTime, QDateTime(day, now.time(), Qt::UTC));
+    fillAgain(w, {Entry::TimeItem});
+    QTimer::singleShot(100, gui.dteTIMStarts, [start = gui.dteTIMStarts] {  // once the window is active again
+        start->setFocus();
+        start->setSelectedSection(QDateTimeEdit::HourSection);  // the next thing that a person knows
+    });
 }
 
 void TIM::GetTIMDataForSelectedDate(KavettaM &w, Calendar calendar) {
@@ -301,7 +293,7 @@ void TIM::GetTIMDataForSelectedDate(KavettaM &w, Calendar calendar) {
     const Ui_Kavetta &gui = w.KVGui;
     const QDate day = (calendar == Calendar::Editor ? gui.calTIMEdit : gui.calTIMView)->selectedDate();
     Database db(w.DBName);
-    const QVector<DayEntry> entries = timeItemsOf(db, day, zoneOf(gui));
+    const QVector<DayEntry> entries = timeItemsOf(db, day, Zone::of(db));
     if (calendar == Calendar::Viewer) listDay(w, entries);
     if (entries.isEmpty()) return;
     QTreeWidgetItem *last = KVTree::TreeViewNodeSearchByID(w, entries.last().timID);
@@ -328,11 +320,11 @@ void KavettaM::on_btnNewTIM_clicked(bool) {  // beside the viewer's calendar, so
     TIM::CreateNewTIM(*this);
 }
 void KavettaM::on_btnCreateNewTIM_clicked(bool) { TIM::CreateNewTIM(*this); }
-void KavettaM::on_btnSaveTIM_clicked(bool) { TIM::SaveTIM(*this); }
+void KavettaM::on_btnSaveTIM_clicked(bool) { save(*this, KVGui.stabTIMCreateEdit); }
 void KavettaM::on_btnTIMDelete_clicked(bool) { deleteShown(*this, KVGui.stabTIMCreateEdit); }
 
 void KavettaM::on_cbxTIMSender_activated(int) {
-    if (!DBOpenWentFine) return;
+    if (openObject(KVGui.stabTIMCreateEdit) < 0) return;
     // Whoever answers an invitation doesn't become its organizer.
     if (isOrganizer(KVGui)) KVGui.lblTIMOrganizerData->setText(KVGui.cbxTIMSender->currentData(TypeRole).toString());
 }
@@ -340,8 +332,11 @@ void KavettaM::on_cbxTIMSender_activated(int) {
 void KavettaM::on_btnGetCurrentDateTime_clicked(bool) {
     KVGui.calTIMEdit->showToday();
     const QDateTime now = QDateTime::currentDateTime();
-    enterTimes(KVGui, now, now);
     enter(KVGui.dteTIMCurrentDateTime, now);
+    if (openObject(KVGui.stabTIMCreateEdit) < 0) return;
+    enter(KVGui.dteTIMStarts, now);  // the end goes along, so it comes afterwards
+    KVGui.dteTIMStarts->setProperty(Began, shown(KVGui.dteTIMStarts));
+    enter(KVGui.dteTIMEnds, now);
 }
 void KavettaM::on_btnTIMGetCurrentDateTime_clicked(bool) {
     enter(KVGui.dteTIMCurrentDateTime, QDateTime::currentDateTime());
@@ -371,21 +366,22 @@ void KavettaM::on_lstTIMView_clicked() {
     const QListWidgetItem *row = KVGui.lstTIMView->currentItem();
     const int DBID = row ? row->data(IdRole).toInt() : 0;
     if (DBID <= 0) return;
-    KVGui.stabTIM->setCurrentWidget(KVGui.stabTIMCreateEdit);
     TIM::ShowTIM(*this, DBID);
 }
 
 void KavettaM::on_actionInvite_triggered(bool) {
     const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
     if (!item || itemType(item) != Entry::Contact) return;
-    const QWidget *shown = KVGui.tabMainR->currentWidget();
-    QComboBox *people = shown == KVGui.tabTIM ? KVGui.cbxTIMInvited
-                        : shown == KVGui.tabEmail && KVGui.stabEmail->currentWidget() == KVGui.stabEmailSend
-                            ? KVGui.cbxEmailSendTo
-                            : nullptr;
-    if (!people) return;
+    const bool isMail = shownPage(*this) == KVGui.stabEmailSend;
+    if (!isMail && KVGui.tabMainR->currentWidget() != KVGui.tabTIM) return;
+    if (openObject(isMail ? KVGui.stabEmailSend : KVGui.stabTIMCreateEdit) < 0) return message(*this, 3002);
+    QLineEdit *people = isMail ? KVGui.txtEmailSendTo : KVGui.txtTIMInvite;
     Database db(DBName);
-    const auto contact = readContact(db, itemId(item));
+    auto contact = readContact(db, itemId(item));
     if (!contact || !Mail::canGetMail(*this, {{contact->NickName, contact->MailAddress}})) return;
-    ComboBoxFill(people, ComboBox2List(people) + ';' + writeAddresses({{contact->NickName, contact->MailAddress}}));
+    contact = GetContactByEmailAddress(db, contact->MailAddress);
+    const QString typed = people->text();  // half a name of somebody else
+    people->setText(contact->NickName + " <" + contact->MailAddress + '>');
+    Mail::takeTyped(people);
+    people->setText(typed);
 }

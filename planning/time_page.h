@@ -1,7 +1,6 @@
 #pragma once
 
 class KavettaM;
-class Zone;
 struct Ui_Kavetta;
 
 // The page with one appointment, and the calendars
@@ -9,10 +8,10 @@ namespace TIM {
 
 void CreateNewTIM(KavettaM &w);  // asks for the name; the day is the one that is chosen in the calendar
 void ShowTIM(KavettaM &w, int DBID);
-void SaveTIM(KavettaM &w);
 void SendAndSaveTIM(KavettaM &w);         // and opens an email with the invitation, or with the answer to one
 void nameSending(const Ui_Kavetta &gui);  // on its button: whether it invites, answers or calls off
 void connectPage(KavettaM &w);
+void changeZone(KavettaM &w);  // after another one was stored
 
 enum class Calendar { Editor, Viewer };
 void GetTIMDataForSelectedDate(KavettaM &w, Calendar calendar);  // shows what the chosen day holds
@@ -24,4 +23,3 @@ void RefreshViewerView(KavettaM &w);
 }  // namespace TIM
 
 bool isOrganizer(const Ui_Kavetta &gui);  // whether the open item is the user's own, and not an invitation to him
-Zone zoneOf(const Ui_Kavetta &gui);       // as the environment settings show it

@@ -53,7 +53,7 @@ QString previewText(KavettaM &w, int DBID, int type, const QString &name) {
     } else if (type == Entry::Document) {
         body = paragraphs(Doc::GetDocDataOnly(w, DBID), name);
     } else {
-        const auto item = readTimeItem(db, DBID, zoneOf(w.KVGui));
+        const auto item = readTimeItem(db, DBID, Zone::of(db));
         const auto notes = Decrypt::DecryptData(w, item ? item->timHTMLBody.toUtf8() : "", Decrypt::OnFailure::Silent);
         if (!item || !notes) return "";
         body = boldName + "Start date/time: " + QLocale::c().toString(item->starts, "yyyyMMdd  HHmm") +

@@ -47,8 +47,8 @@ static void judgePrograms(KavettaM &w, Database &db, const QString &stored) {
     tell(w.KVGui.lblOSEnvForeign, w.ForeignPrograms ? GetMsgHTML(3453) + firstLines(others) : "");
 }
 
-static void tellZone(KavettaM &w) {
-    const Zone here = Zone::here(), used = zoneOf(w.KVGui);
+static void tellZone(KavettaM &w, Database &db) {
+    const Zone here = Zone::here(), used = Zone::of(db);
     const auto named = [](const QString &location, const Zone &zone) {
         return location.isEmpty() ? zone.at(QDate::currentDate(), QTime::currentTime()).timeZoneAbbreviation()
                                   : location.toHtmlEscaped();
@@ -56,7 +56,7 @@ static void tellZone(KavettaM &w) {
     tell(w.KVGui.lblTIMZone, used.hasClockOf(here)
                                  ? ""
                                  : GetMsgHTML(5101)
-                                       .replace("_Zone_", named(w.KVGui.txtOSEnvTZLocation->text(), used))
+                                       .replace("_Zone_", named(Zone::locationIn(db), used))
                                        .replace("_Here_", named(QTimeZone::systemTimeZoneId(), here)));
 }
 
@@ -75,7 +75,7 @@ static void readEnvironment(KavettaM &w, Database &db) {
         }
         judgePrograms(w, db, row["OSAppFileExtRelation"].toString());
     }
-    tellZone(w);
+    tellZone(w, db);
 }
 
 static void readInvoiceDefaults(KavettaM &w, Database &db) {
@@ -149,16 +149,16 @@ void setHoursOfPlace(const Ui_Kavetta &gui) {
 
 void takeZoneOfComputer(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
-    if (!databaseIsOpen(w) || !mayLeave(w, gui.stabTIMCreateEdit)) return;
+    if (!databaseIsOpen(w)) return;
     gui.txtOSEnvTZLocation->setText(QTimeZone::systemTimeZoneId());
     setHoursOfPlace(gui);
-    Database(w.DBName).run("update OSEnv set OSTZLocation=:place, OSTZHourOffset=:hours, OSTZMinuteOffset=:minutes",
-                           {{"place", gui.txtOSEnvTZLocation->text()},
-                            {"hours", gui.txtOSEnvTZHourOffset->text()},
-                            {"minutes", gui.txtOSEnvTZMinuteOffset->text()}});
-    tellZone(w);
-    if (const int open = openObject(gui.stabTIMCreateEdit); open > 0) TIM::ShowTIM(w, open);
-    fillAgain(w, {Entry::TimeItem});
+    Database db(w.DBName);
+    db.run("update OSEnv set OSTZLocation=:place, OSTZHourOffset=:hours, OSTZMinuteOffset=:minutes",
+           {{"place", gui.txtOSEnvTZLocation->text()},
+            {"hours", gui.txtOSEnvTZHourOffset->text()},
+            {"minutes", gui.txtOSEnvTZMinuteOffset->text()}});
+    tellZone(w, db);
+    TIM::changeZone(w);
 }
 
 void KavettaM::on_btnOSEnvApply_clicked(bool) {
@@ -179,7 +179,8 @@ void KavettaM::on_btnOSEnvApply_clicked(bool) {
                   {"OSAppFileExtRelation", stored}});
     trustSetting(db, "Programs", stored);
     judgePrograms(*this, db, stored);
-    tellZone(*this);
+    tellZone(*this, db);
+    TIM::changeZone(*this);
     relations->setCurrentIndex(relations->count() - 1);
     tellSettingsSaved(*this);
 }

@@ -3,6 +3,7 @@
 
 #include "core/ical.h"
 #include "core/zone.h"
+#include "mail/contacts.h"
 #include "mail/received.h"
 #include "tests/window.h"
 #include "tree/objects.h"
@@ -268,8 +269,7 @@ private slots:
         gui().btnSaveTIM->click();
         const Row stored = db().row("select timTextBody, timHTMLBody, binData from TIMObj, binObj where binID=9000");
         for (const QVariant &value : stored) QVERIFY(value.toByteArray().startsWith("<encrypted>"));
-        gui().txtTIMEditor->clear();
-        gui().txtTIMEditor->document()->setModified(false);
+        closePages(w(), {DBID});
         click(gui().calTIMView, QDate(2024, 5, 1));
         openFirst();
         QCOMPARE(gui().txtTIMEditor->toPlainText(), "A cake for Bob");
@@ -334,8 +334,8 @@ private slots:
         start();
         addAccount("Ann", "ann@example.org");
         restart();
-        gui().txtOSEnvTZHourOffset->setText("5");
-        gui().txtOSEnvTZMinuteOffset->setText("30");
+        gui().txtOSEnvTZLocation->setText("Asia/Kolkata");
+        gui().btnOSEnvApply->click();
         create("Launch", QDate(2024, 1, 2));
         gui().dteTIMStarts->setTime(QTime(1, 0));
         gui().dteTIMEnds->setTime(QTime(2, 0));
@@ -395,6 +395,43 @@ private slots:
         QCOMPARE(db().value("select count(*) from TIMObj where timYear > 0").toInt(), 1);
         KVObject::GetDataForViewOrPlay(w(), 9, itemId(meeting->child(meeting->childCount() - 1)));
         QCOMPARE(openObject(gui().stabTIMCreateEdit), DBID);  // an answer leads to its invitation
+    }
+
+    void anotherTimeZoneMovesNothing() {
+        start();
+        const auto live = [&](const char *place) {
+            gui().txtOSEnvTZLocation->setText(place);
+            gui().btnOSEnvApply->click();
+        };
+        live("Asia/Kolkata");
+        create("Launch", QDate(2024, 1, 2));
+        gui().btnSaveTIM->click();
+        const auto stored = [&] { return db().value("select timStartDate || timStartTime from TIMObj").toString(); };
+        const QString before = stored();
+        gui().txtTIMLocation->setText("Hall 2");
+        live("Asia/Tokyo");  // while something is being written
+        gui().btnSaveTIM->click();
+        QCOMPARE(stored(), before);
+        live("Asia/Dubai");
+        QCOMPARE(gui().dteTIMStarts->text(), "2024_Jan_02_06:30");
+        gui().txtOSEnvTZHourOffset->setText("0");  // typed, but never stored
+        gui().txtTIMLocation->setText("Hall 3");
+        gui().btnSaveTIM->click();
+        QCOMPARE(stored(), before);
+    }
+
+    void aContactIsInvitedFromTheTree() {
+        start();
+        Database file = db();
+        const Object ann = AddContact(file, {.NickName = "Ann", .MailAddress = "ann@x.org"});
+        showMade(w(), ann, "_folder.png");
+        create("Launch", QDate(2024, 1, 2));
+        gui().txtTIMInvite->setText("Bo");
+        gui().tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByID(w(), ann.id));
+        gui().actionInvite->trigger();
+        QCOMPARE(w().ComboBox2List(gui().cbxTIMInvited), "Ann,ann@x.org");
+        QCOMPARE(gui().cbxTIMType->currentData().toString(), "MeetingRequest");
+        QCOMPARE(gui().txtTIMInvite->text(), "Bo");
     }
 
     void anOrganizerCallsTheMeetingOff() {

@@ -142,13 +142,14 @@ void Objects::savingLosesNothing() {
     QVERIFY(gui().chkDocEditEncrypt->isChecked());
 }
 
-// As on a full disk: words on an empty page stay there, and no older object is taken for the page that was emptied.
+// As on a full disk: all words stay where they are, and no older object is taken for a page that was emptied.
 void Objects::whatCantBeMadeCostsNothing() {
     start();
     DialogAnswers answers({"Old letter", "Old day", "Diary", "ok", "New letter", "ok", "New day", "ok"});
     gui().actionNewEmail->trigger();
     gui().actionNewTIM->trigger();
-    QVERIFY(openObject(gui().stabEmailSend) > 0 && openObject(gui().stabTIMCreateEdit) > 0);
+    const int day = openObject(gui().stabTIMCreateEdit);
+    QVERIFY(openObject(gui().stabEmailSend) > 0 && day > 0);
     for (const QString table : {"DocObj", "MailObj", "TIMObj"})
         db().run("create trigger full_" + table + " before insert on " + table +
                  " begin select raise(abort, 'disk is full'); end");
@@ -161,7 +162,7 @@ void Objects::whatCantBeMadeCostsNothing() {
     gui().actionNewEmail->trigger();
     QVERIFY(openObject(gui().stabEmailSend) < 0);
     gui().actionNewTIM->trigger();
-    QVERIFY(openObject(gui().stabTIMCreateEdit) < 0);
+    QCOMPARE(openObject(gui().stabTIMCreateEdit), day);
     discard();
 }
 

@@ -57,7 +57,10 @@ public:
 
     void discard() {  // quits without the questions about pages that are not saved
         if (window)
-            for (const Page &page : pages(*window)) setOpenObject(page.widget, openObject(page.widget));
+            for (const Page &page : pages(*window)) {
+                closePages(*window, {openObject(page.widget)});
+                setOpenObject(page.widget, 0);
+            }
         quit();
     }
 

@@ -56,6 +56,7 @@ ShowsAll::ShowsAll(int type, void (*fill)(KavettaM &)) { fillers().insert(type, 
 void fillAgain(KavettaM &w, const QSet<int> &types) {
     for (int type : types)
         for (const auto fill : fillers().values(type)) fill(w);
+    showAnew(w);
 }
 
 namespace {

@@ -32,7 +32,7 @@ public:
 };
 
 // Lists and calendars that show all objects of some kinds, told beside their own code too. Whoever adds or removes
-// objects calls fillAgain() with their kinds.
+// objects calls fillAgain() with their kinds, which shows the open ones anew, too.
 class ShowsAll {
 public:
     ShowsAll(int type, void (*fill)(KavettaM &));
