@@ -15,6 +15,7 @@
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/richtext.h"
+#include "core/schema.h"
 #include "core/secrets.h"
 
 Values numberAndDates(int invoice) {
@@ -264,6 +265,12 @@ QVector<Copy> writePageOfCopy(Database &db, int DBID) {
     return page.pictures;
 }
 
+InvoiceDefaults readInvoiceDefaults(Database &db) {
+    const Row row = db.row("select * from InvoiceDefaults");
+    return {row["invDefCurrency"].toString(), row["invDefPricePerUnit"].toString(), row["invDefUnits"].toString(),
+            row["invDefVATPerc"].toString(), row["invDefIntroText"].toString()};
+}
+
 void saveInvoiceDefaults(Database &db, const InvoiceDefaults &defaults) {
     db.transaction([&] {
         db.run("delete from InvoiceDefaults");
@@ -274,3 +281,14 @@ void saveInvoiceDefaults(Database &db, const InvoiceDefaults &defaults) {
                                       {"invDefIntroText", defaults.introduction}});
     });
 }
+
+int templateForNew(Database &db) {
+    const QString
+        chosen = "select itDocID from InvoiceTemplate join DocObj on docID=itDocID",
+        newest = "select invTemplateID from Invoices join DocObj on docID=invTemplateID order by invID desc limit 1";
+    QVariant document = db.hasTable("InvoiceTemplate") ? db.value(chosen) : QVariant();
+    if (document.isNull()) document = db.value(newest);
+    return document.isNull() ? -1 : document.toInt();
+}
+
+void setTemplateForNew(Database &db, int document) { saveSettings(db, "InvoiceTemplate", {{"itDocID", document}}); }

@@ -58,4 +58,8 @@ QVector<Copy> writePageOfCopy(Database &db, int DBID);
 struct InvoiceDefaults {
     QString currency, price, units, VAT, introduction;  // the last one is HTML
 };
+InvoiceDefaults readInvoiceDefaults(Database &db);
 void saveInvoiceDefaults(Database &db, const InvoiceDefaults &defaults);
+// The document that they take their look from: the one chosen last, or that of the newest invoice; -1 for none
+int templateForNew(Database &db);
+void setTemplateForNew(Database &db, int document);

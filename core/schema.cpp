@@ -97,6 +97,7 @@ const Table laterTables[] = {
     {"ImportSettings", "NotWithoutFileExtension text, MaxSize integer, ExclusionList text, WatchDir text"},
     {"KVEncryption", "PasswdPrivate text, PasswdPublic text"},
     {"Tags", "tagID integer, Tagword text"},
+    {"InvoiceTemplate", "itDocID integer"},
     {"DontForget", "dfData text"},
     {"ScratchPad", "spText text"},
     {"UnsavedText", "utPage text, utTitle text, utHTML text"},

@@ -124,20 +124,17 @@ void KavettaM::on_txtTIMInvite_returnPressed() {
 void KavettaM::on_txtCreateInvoiceFor_returnPressed() {
     QComboBox *recipient = KVGui.cbxCreateInvoiceFor;
     if (!take(*this, KVGui.txtCreateInvoiceFor, recipient, true)) return;
-    Database db(DBName);
-    const QString email = recipient->itemData(0, TypeRole).toString();
-    const auto contact = GetContactByEmailAddress(db, email);
-    recipient->setWhatsThis(QString::number(contact ? contact->DBID : -1));
-    showHtml(*this, KVGui.txtCreateInvoiceContactData, Mail::postalAddress(*this, email));
+    const Address customer{recipient->itemText(0), recipient->itemData(0, TypeRole).toString()};
+    showHtml(*this, KVGui.txtCreateInvoiceContactData, Mail::postalAddress(*this, customer));
 }
 
-QString Mail::postalAddress(KavettaM &w, const QString &email) {
+QString Mail::postalAddress(KavettaM &w, const Address &customer) {
     Database db(w.DBName);
-    const auto contact = email.isEmpty() ? std::nullopt : GetContactByEmailAddress(db, email);
+    const auto contact = GetContactByEmailAddress(db, customer.address);
     const auto notes = contact ? Decrypt::DecryptData(w, contact->Notes) : std::nullopt;
     const QString html = QString::fromUtf8(notes.value_or(""));
     const int begin = html.indexOf('[') + 1, end = html.indexOf(']');
-    return begin > 0 ? html.mid(begin, qMax(0, end - begin)) : QString();
+    return begin > 0 && begin < end ? html.mid(begin, end - begin) : customer.name.toHtmlEscaped();
 }
 
 void KavettaM::on_btnEmailDelSentTo_clicked(bool) {

@@ -3,12 +3,16 @@
 #include <QDoubleValidator>
 #include <QRegularExpression>
 
+#include "core/belongings.h"
+#include "core/decimal.h"
+#include "core/invoice.h"
 #include "core/kinds.h"
 #include "core/names.h"
-#include "editor/documents.h"
+#include "core/richtext.h"
 #include "editor/edit.h"
 #include "editor/pdf.h"
 #include "editor/show_html.h"
+#include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mail/contacts.h"
 #include "mail/mail_pages.h"
@@ -17,34 +21,13 @@
 #include "mainwindow/pages.h"
 #include "planning/attachment.h"
 #include "planning/date_typing.h"
-#include "core/decimal.h"
-#include "core/invoice.h"
 #include "tree/copy.h"
 #include "tree/objects.h"
 #include "tree/place.h"
 #include "tree/removal.h"
 #include "tree/tree.h"
 
-static void keep(KavettaM &w);
-
 namespace {
-
-const Opens invoices({Entry::Invoice}, [](KavettaM &w, int DBID) {
-    const Ui_Kavetta &gui = w.KVGui;
-    gui.tabMainR->setTabEnabled(w.tabInvoicer, true);  // also for whoever only reads them
-    gui.tabMainR->setTabVisible(w.tabInvoicer, true);
-    showPage(w, gui.stabInvoices);
-    gui.stabInvoices->setCurrentWidget(w.UseInvoicer ? gui.stabInvoiceHead : gui.stabInvoiceView);
-    Invoice::GetInvoiceData(w, DBID);
-});
-const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
-    return {.widget = gui.stabInvoices,
-            .editor = gui.txtCreateInvoiceIntroText,
-            .title = gui.txtCreateInvoiceID,
-            .savesItself = keep,
-            .besides = {gui.txtCreateInvoiceFor},
-            .lists = {gui.cbxCreateInvoiceFor}};
-});
 
 // While a number is typed, it can have thousands and decimals. Once it is complete, it is written as the calculation
 // reads it.
@@ -151,21 +134,10 @@ void showAmounts(const Ui_Kavetta &gui, const InvoiceRecord &invoice) {
 // An invoice stays as it was issued, whatever becomes of its template, until it says something else itself.
 const char Issued[] = "issued";  // what the stored page says
 
-// The preview keeps the template that the next invoice begins with: the one chosen last, or that of the newest invoice.
-int templateForNew(KavettaM &w) {
-    const QWidget *viewer = w.KVGui.txtInvoiceViewer;
-    if (openObject(viewer) > 0) return openObject(viewer);
-    const QVariant newest = Database(w.DBName).value(
-        "select invTemplateID from Invoices join DocObj on docID=invTemplateID order by invID desc limit 1");
-    return newest.isNull() ? -1 : newest.toInt();
-}
-
 // Of the open invoice
-void setTemplate(KavettaM &w, int document) {
-    QLineEdit *field = w.KVGui.txtCreateInvoiceTemplate;
-    const QString sql = "select docDisplayName from DocObj where docID=:document";
-    field->setText(Database(w.DBName).value(sql, {{"document", document}}).toString());
-    setOpenObject(field, document);  // also when it is gone: the invoice still names it
+void setTemplate(const Ui_Kavetta &gui, int document, const QString &name) {
+    gui.txtCreateInvoiceTemplate->setText(name);
+    gui.txtCreateInvoiceTemplate->setWhatsThis(QString::number(document));
 }
 
 const char Written[] = "written";  // the last date of the invoice that could be read
@@ -180,15 +152,8 @@ void takeDueDateAlong(const Ui_Kavetta &gui) {
     if (to) gui.txtCreateInvoiceCrDate->setProperty(Written, typed);
 }
 
-// All but the customer. A new invoice takes him over from the one before, and the template.
-void fillPage(KavettaM &w, const InvoiceRecord &invoice) {
-    const Ui_Kavetta &gui = w.KVGui;
-    if (invoice.invTemplateID > 0) setOpenObject(gui.txtInvoiceViewer, invoice.invTemplateID);
-    setTemplate(w, templateForNew(w));
-    gui.txtInvoiceViewer->clear();
-    gui.txtInvoiceViewer->setProperty(Issued, {});
+void show(const Ui_Kavetta &gui, const InvoiceRecord &invoice) {
     gui.txtCreateInvoiceID->setText(invoice.invInvoiceID);
-    gui.txtCreateInvoiceFor->clear();
     setWords(gui.txtCreateInvoiceContactData, invoice.invContactData);
     gui.txtCreateInvoiceYourRef->setText(invoice.invYourRef);
     gui.txtCreateInvoiceCrDate->setText(invoice.invCrDate);
@@ -196,34 +161,27 @@ void fillPage(KavettaM &w, const InvoiceRecord &invoice) {
     gui.txtCreateInvoiceDueDate->setText(invoice.invDueDate);
     gui.txtCreateInvoiceStatus->setText(invoice.invStatus);
     gui.txtCreateInvoiceCurrency->setText(invoice.invCurrency);
-    showHtml(w, gui.txtCreateInvoiceIntroText, invoice.invIntroText);
     const QVector<LineFields> fields = lineFields(gui);
     for (int i = 0; i < fields.size(); ++i) {
         setWords(fields[i].description, invoice.lines[i].description);
         fields[i].price->setText(invoice.lines[i].price);
         fields[i].units->setText(invoice.lines[i].units);
         fields[i].VAT->setText(invoice.lines[i].VAT);
-        for (QLineEdit *number : {fields[i].price, fields[i].units, fields[i].VAT}) {
-            if (!number->validator()) number->setValidator(new NumberValidator(number));
-            number->setText(numberIn(number));  // a default or an old one may have a comma
-        }
+        for (QLineEdit *number : {fields[i].price, fields[i].units, fields[i].VAT})
+            number->setText(numberIn(number));  // an old one may have a comma
     }
     showAmounts(gui, invoice);
 }
 
-InvoiceDefaults defaults(const Ui_Kavetta &gui) {
-    return {gui.txtDefaultCurrency->text(), gui.txtDefaultPPU->text(), gui.txtDefaultUnits->text(),
-            gui.txtDefaultVATPerc->text(), gui.txtDefaultIntroText->toHtml()};
-}
-
-void startWithDefaults(const Ui_Kavetta &gui, InvoiceRecord &invoice) {
-    const InvoiceDefaults start = defaults(gui);
+void startWithDefaults(Database &db, InvoiceRecord &invoice) {
+    const InvoiceDefaults start = readInvoiceDefaults(db);
+    invoice.invTemplateID = templateForNew(db);
     invoice.invCurrency = start.currency;
     invoice.invIntroText = start.introduction;
     for (InvoiceLine &line : invoice.lines) {
-        line.price = start.price;
-        line.units = start.units;
-        line.VAT = start.VAT;
+        line.price = typedNumber(start.price);
+        line.units = typedNumber(start.units);
+        line.VAT = typedNumber(start.VAT);
     }
 }
 
@@ -238,6 +196,27 @@ bool isAsIssued(const Ui_Kavetta &gui) {
     return wasIssued(gui) && gui.txtInvoiceViewer->property(Issued) == contents(readPage(gui));
 }
 
+// None when there is none, or the user can't open it
+std::optional<TextWithPictures> readTemplate(KavettaM &w, int document) {
+    const Row row = Database(w.DBName).row("select docData from DocObj where docID=:id", {{"id", document}});
+    const auto text = row.isEmpty() ? std::nullopt : Decrypt::DecryptText(w, document, row[0].toByteArray());
+    if (!text || text->html.isEmpty()) return {};
+    return readPictures(w, text->html);
+}
+
+void showTemplate(const Ui_Kavetta &gui, const TextWithPictures &text) {
+    showHtml(gui.txtInvoiceViewer, text);
+    Edit::fitColumns(gui.txtInvoiceViewer->document());
+}
+
+void fillIn(const Ui_Kavetta &gui, const InvoiceRecord &invoice) {
+    QMap<QString, TemplateValue> values = templateValues(invoice);
+    // These can be formatted.
+    values["_ContactData_"] = {{}, gui.txtCreateInvoiceContactData->document()};
+    values["_Desc4_"] = {{}, gui.txtCreateInvoiceDesc_4->document()};
+    fillTemplate(*gui.txtInvoiceViewer->document(), values);
+}
+
 // False without a template.
 bool preview(KavettaM &w, const InvoiceRecord &invoice) {
     const Ui_Kavetta &gui = w.KVGui;
@@ -246,14 +225,10 @@ bool preview(KavettaM &w, const InvoiceRecord &invoice) {
         if (const auto stored = readInvoice(db, invoice.invID)) showHtml(w, gui.txtInvoiceViewer, stored->invHTMLBody);
         return true;
     }
-    Doc::GetDocDataForView(w, openObject(gui.txtCreateInvoiceTemplate), true);
-    if (gui.txtInvoiceViewer->document()->isEmpty()) return false;
-    QMap<QString, TemplateValue> values = templateValues(invoice);
-    // These can be formatted.
-    values["_ContactData_"] = {{}, gui.txtCreateInvoiceContactData->document()};
-    values["_Desc4_"] = {{}, gui.txtCreateInvoiceDesc_4->document()};
-    fillTemplate(*gui.txtInvoiceViewer->document(), values);
-    return true;
+    const auto look = readTemplate(w, invoice.invTemplateID);
+    showTemplate(gui, look.value_or(TextWithPictures()));
+    if (look) fillIn(gui, invoice);
+    return look.has_value();
 }
 
 enum class Lacks { Nothing, Number, Template };
@@ -289,25 +264,118 @@ void tell(KavettaM &w, Lacks lacks) {
     message(w, 3065);
 }
 
-// As far as it is written. An issued page only goes when there is another one.
-Lacks store(KavettaM &w) {
+struct Customer {
+    Address person;
+    int DBID = -1;  // of his contact
+};
+// He may have another address by now, or be gone from the address book.
+Customer customerOf(Database &db, const InvoiceRecord &invoice) {
+    auto contact = GetContactByEmailAddress(db, invoice.invForMailID);
+    if (!contact && !isRoot(invoice.invBelongsToID)) contact = readContact(db, invoice.invBelongsToID);
+    if (contact) return {{contact->NickName, contact->MailAddress}, contact->DBID};
+    return {{invoice.invForMailID, invoice.invForMailID}};
+}
+Address customerOn(const Ui_Kavetta &gui) {
+    const QComboBox *box = gui.cbxCreateInvoiceFor;
+    return {box->itemText(0), box->itemData(0, TypeRole).toString().trimmed()};
+}
+
+void showCustomer(const Ui_Kavetta &gui, const Customer &customer) {
+    gui.cbxCreateInvoiceFor->setWhatsThis(QString::number(customer.DBID));
+    if (customer.person.address.isEmpty()) return;
+    gui.cbxCreateInvoiceFor->addItem(customer.person.name, customer.DBID);
+    gui.cbxCreateInvoiceFor->setItemData(0, customer.person.address, TypeRole);
+}
+
+Fill read(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
+    if (DBID == 0)
+        return [&] {
+            gui.txtInvoiceViewer->setProperty(Issued, {});
+            showAmounts(gui, {});
+            setTemplate(gui, -1, {});
+        };
+    Database db(w.DBName);
+    auto invoice = readInvoice(db, DBID);
+    if (!invoice) throw Failure("This invoice is no longer in the database.");
+    if (invoice->isNew) startWithDefaults(db, *invoice);
+    const Customer customer = customerOf(db, *invoice);
+    const QString name = db.value("select docDisplayName from DocObj where docID=:id", {{"id", invoice->invTemplateID}})
+                             .toString();  // empty when it is gone; the invoice still names it
+    const TextWithPictures introduction = readPictures(w, invoice->invIntroText);
+    const bool isIssued = !invoice->invHTMLBody.isEmpty();
+    const auto look = isIssued ? readPictures(w, invoice->invHTMLBody) : readTemplate(w, invoice->invTemplateID);
+    try {
+        if (!isIssued) calculate(*invoice);
+    } catch (const Failure &) {  // the user will hear of it when he saves
+    }
+    return [&gui, invoice = *invoice, customer, name, introduction, isIssued, look] {
+        show(gui, invoice);
+        showHtml(gui.txtCreateInvoiceIntroText, introduction);
+        showCustomer(gui, customer);
+        setTemplate(gui, invoice.invTemplateID, name);
+        gui.txtInvoiceViewer->setProperty(Issued, isIssued ? contents(readPage(gui)) : QVariant());
+        if (isIssued) return showHtml(gui.txtInvoiceViewer, *look);
+        showTemplate(gui, look.value_or(TextWithPictures()));
+        if (look) fillIn(gui, invoice);
+    };
+}
+
+// As far as it is written. An issued page only goes when there is another one.
+int save(KavettaM &w, int DBID) {
+    const Ui_Kavetta &gui = w.KVGui;
+    const bool isKnown = Mail::takeTyped(gui.txtCreateInvoiceFor);
     takeDueDateAlong(gui);
     InvoiceRecord invoice = readPage(gui);
     const Lacks lacks = recalculate(w, invoice);
-    if (lacks != Lacks::Nothing && wasIssued(gui)) return lacks;
-    if (lacks == Lacks::Nothing)  // its template may go, with the pictures
-        invoice.invHTMLBody = withOwnPictures(w, invoice.invID, gui.txtInvoiceViewer->toHtml());
+    if (lacks != Lacks::Nothing && wasIssued(gui)) return tell(w, lacks), 0;
     Database db(w.DBName);
-    const auto contact =
-        invoice.invForMailID.isEmpty() ? std::nullopt : GetContactByEmailAddress(db, invoice.invForMailID);
-    invoice.invBelongsToID = contact ? contact->DBID : -1;
-    if (!saveInvoice(db, invoice))
-        throw Failure("This invoice is no longer in the database, so it was not saved. Make a new one to keep it.");
+    QVector<Copy> pictures;
+    db.transaction([&] {
+        if (lacks == Lacks::Nothing) {  // its template may go, with the pictures
+            const OwnText page = withOwnPictures(db, DBID, gui.txtInvoiceViewer->toHtml());
+            invoice.invHTMLBody = page.html;
+            pictures = page.pictures;
+        }
+        const auto contact = GetContactByEmailAddress(db, invoice.invForMailID);
+        invoice.invBelongsToID = contact ? contact->DBID : -1;
+        if (!saveInvoice(db, invoice))
+            throw Failure("This invoice is no longer in the database, so it was not saved. Make a new one to keep it.");
+    });
+    showCopies(w, pictures);
     gui.txtInvoiceViewer->setProperty(Issued, lacks == Lacks::Nothing ? contents(invoice) : QVariant());
-    setOpenObject(gui.stabInvoices, invoice.invID);
-    tellSaved(w, invoice.invInvoiceID);
-    return lacks;
+    isKnown ? tellSaved(w, invoice.invInvoiceID) : gui.txtCreateInvoiceFor->setFocus();
+    return DBID;
+}
+
+const Opens invoices({Entry::Invoice}, Invoice::GetInvoiceData);
+const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
+    QVector<QWidget *> calculated = {gui.txtCreateInvoiceTemplate,  gui.txtCreateInvoiceBaseAmount,
+                                     gui.txtCreateInvoiceVATAmount, gui.txtCreateInvoiceTotalGeneral,
+                                     gui.txtCreateInvoiceBaseTotal, gui.txtCreateInvoiceVATTotal,
+                                     gui.txtCreateInvoiceTotal};
+    for (const LineFields &line : lineFields(gui)) calculated << line.base << line.VATAmount;
+    return {.widget = gui.stabInvoices,
+            .editor = gui.txtCreateInvoiceIntroText,
+            .title = gui.txtCreateInvoiceID,
+            .read = read,
+            .save = save,
+            .besides = calculated,
+            .lists = {gui.cbxCreateInvoiceFor},
+            .waiting = {gui.txtCreateInvoiceFor},
+            .type = Entry::Invoice};
+});
+
+// What the open one lacks to be sent. The user has been told.
+bool isComplete(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    if (openObject(gui.stabInvoices) < 0) return message(w, 3002), false;
+    Mail::takeTyped(gui.txtCreateInvoiceFor);
+    InvoiceRecord invoice = readPage(gui);
+    if (invoice.invForMailID.isEmpty() && !isAsIssued(gui)) return message(w, 3004), false;
+    const Lacks lacks = recalculate(w, invoice);
+    tell(w, lacks);
+    return lacks == Lacks::Nothing;
 }
 
 }  // namespace
@@ -315,75 +383,52 @@ Lacks store(KavettaM &w) {
 void Invoice::CreateNewInvoice(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
-    if (!mayLeave(w, gui.stabInvoices)) return;
-    Database db(w.DBName);
-    const Object added = addInvoice(db, placeForNew(w, Root::Invoices));
-    showMade(w, added, "_invoice.png");
-    showPage(w, gui.stabInvoices);
-    gui.stabInvoices->setCurrentIndex(0);
-    InvoiceRecord invoice = *readInvoice(db, added.id);
-    startWithDefaults(gui, invoice);
-    if (gui.cbxCreateInvoiceFor->count() > 0)  // the last customer stays, with the address
-        invoice.invContactData = gui.txtCreateInvoiceContactData->toPlainText();
-    fillPage(w, invoice);
-    const QString customer = gui.cbxCreateInvoiceFor->itemData(0, TypeRole).toString();  // who may have moved
-    if (const QString address = Mail::postalAddress(w, customer); !address.isEmpty())
-        showHtml(w, gui.txtCreateInvoiceContactData, address);
-    setOpenObject(gui.stabInvoices, added.id);
+    const int made = turnToNew(w, gui.stabInvoices, [&] {
+        const Address customer = customerOn(gui);  // the last one stays; he may have moved
+        const QString address = customer.address.isEmpty() ? QString() : Mail::postalAddress(w, customer);
+        Database db(w.DBName);
+        const int place = placeForNew(w, Root::Invoices);
+        const Object added = db.transaction([&] {
+            const Object object = addInvoice(db, place);
+            InvoiceRecord invoice = *readInvoice(db, object.id);
+            startWithDefaults(db, invoice);
+            invoice.invForMailID = customer.address;
+            invoice.invContactData = wordsOf(address);
+            saveInvoice(db, invoice);
+            return object;
+        });
+        showMade(w, added, "_invoice.png");
+        return added;
+    });
+    if (!made) return;
+    gui.stabInvoices->setCurrentWidget(gui.stabInvoiceHead);
     gui.txtCreateInvoiceFor->setFocus();
 }
 
 void Invoice::GetInvoiceData(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
-    if (!mayLeave(w, gui.stabInvoices)) return;
-    Database db(w.DBName);
-    auto invoice = readInvoice(db, DBID);
-    if (!invoice) return;
-    if (invoice->isNew) startWithDefaults(gui, *invoice);
-    fillPage(w, *invoice);
-    gui.cbxCreateInvoiceFor->clear();
-    gui.cbxCreateInvoiceFor->setWhatsThis("0");
-    setOpenObject(gui.stabInvoices, DBID);
-    if (invoice->isNew) return;
-    // The customer may have another address by now, or be gone from the address book.
-    auto contact = GetContactByEmailAddress(db, invoice->invForMailID);
-    if (!contact && !isRoot(invoice->invBelongsToID)) contact = readContact(db, invoice->invBelongsToID);
-    const int person = contact ? contact->DBID : -1;
-    if (contact || !invoice->invForMailID.isEmpty())
-        gui.cbxCreateInvoiceFor->addItem(contact ? contact->NickName : invoice->invForMailID, person);
-    gui.cbxCreateInvoiceFor->setItemData(0, contact ? contact->MailAddress : invoice->invForMailID, TypeRole);
-    gui.cbxCreateInvoiceFor->setWhatsThis(QString::number(person));
-    showHtml(w, gui.txtInvoiceViewer, invoice->invHTMLBody);
-    if (gui.txtInvoiceViewer->document()->isEmpty())
-        RecalcInvoice(w);
-    else
-        gui.txtInvoiceViewer->setProperty(Issued, contents(readPage(gui)));
-    setOpenObject(gui.stabInvoices, DBID);
+    gui.tabMainR->setTabEnabled(w.tabInvoicer, true);  // also for whoever only reads them
+    gui.tabMainR->setTabVisible(w.tabInvoicer, true);
+    if (turnTo(w, gui.stabInvoices, DBID))
+        gui.stabInvoices->setCurrentWidget(w.UseInvoicer ? gui.stabInvoiceHead : gui.stabInvoiceView);
 }
 
 void Invoice::RecalcInvoice(KavettaM &w) {
+    if (openObject(w.KVGui.stabInvoices) < 0) return message(w, 3002);
     InvoiceRecord invoice = readPage(w.KVGui);
     if (recalculate(w, invoice) == Lacks::Number) tell(w, Lacks::Number);
 }
 
-// For whoever leaves the page before there is a recipient or a template
-static void keep(KavettaM &w) {
-    const Lacks lacks = store(w);
-    if (isChanged(w, w.KVGui.stabInvoices)) tell(w, lacks);
-}
-
 void Invoice::SaveInvoice(KavettaM &w) {
-    const InvoiceRecord invoice = readPage(w.KVGui);
-    if (invoice.invID < 0) return message(w, 3002);
-    if (invoice.invForMailID.isEmpty()) return message(w, 3004);
-    if (invoice.invTemplateID < 0 && !isAsIssued(w.KVGui)) return tell(w, Lacks::Template);
-    if (numbersAreClear(w)) tell(w, store(w));
+    if (isComplete(w)) ::save(w, w.KVGui.stabInvoices);
 }
 
 void Invoice::connectPage(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     for (auto *field : gui.stabInvoices->findChildren<QLineEdit *>())  // the Tab key goes to where one writes
         if (field->isReadOnly()) field->setFocusPolicy(Qt::ClickFocus);
+    for (const LineFields &line : lineFields(gui))
+        for (QLineEdit *number : {line.price, line.units, line.VAT}) number->setValidator(new NumberValidator(number));
     QObject::connect(gui.txtCreateInvoiceCrDate, &QLineEdit::editingFinished, gui.txtCreateInvoiceDueDate,
                      [&gui] { takeDueDateAlong(gui); });
     if (w.UseInvoicer) return;
@@ -399,7 +444,9 @@ void Invoice::connectPage(KavettaM &w) {
 void Invoice::SaveInvoiceDefaults(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
     Database db(w.DBName);
-    saveInvoiceDefaults(db, defaults(w.KVGui));
+    const Ui_Kavetta &gui = w.KVGui;
+    saveInvoiceDefaults(db, {gui.txtDefaultCurrency->text(), gui.txtDefaultPPU->text(), gui.txtDefaultUnits->text(),
+                             gui.txtDefaultVATPerc->text(), gui.txtDefaultIntroText->toHtml()});
     w.KVGui.stabInvoices->setCurrentIndex(2);
     tellSettingsSaved(w);
 }
@@ -418,10 +465,8 @@ void KavettaM::on_btnCreateInvoiceNext_clicked(bool) {
 void KavettaM::on_btnInvoiceDelete_clicked(bool) { deleteShown(*this, KVGui.stabInvoices); }
 
 void KavettaM::on_btnInvoiceMailTo_clicked(bool) {
-    if (!databaseIsOpen(*this)) return;
+    if (!databaseIsOpen(*this) || !isComplete(*this) || !save(*this, KVGui.stabInvoices)) return;
     const int invoice = openObject(KVGui.stabInvoices);
-    if (invoice < 0) return message(*this, 3002);
-    if (const Lacks lacks = store(*this); lacks != Lacks::Nothing) return tell(*this, lacks);
     const QString number = KVGui.txtCreateInvoiceID->text();
     QTextCursor all = KVGui.txtInvoiceViewer->textCursor();
     all.clearSelection();  // or only that would be printed
@@ -446,12 +491,16 @@ void KavettaM::on_btnInvoiceMailTo_clicked(bool) {
 void KavettaM::on_actionUseAsInvoice_triggered(bool) {
     QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
     if (!item) return;
-    if (!isAsIssued(KVGui)) {
-        setTemplate(*this, itemId(item));
-        Doc::GetDocDataForView(*this, itemId(item), true);
+    const int document = itemId(item);
+    Database db(DBName);
+    setTemplateForNew(db, document);
+    if (!isAsIssued(KVGui)) {  // that one stays as it is
+        showTemplate(KVGui, readTemplate(*this, document).value_or(TextWithPictures()));
+        if (openObject(KVGui.stabInvoices) > 0) {
+            setTemplate(KVGui, document, item->text(0));
+            setChanged(KVGui.stabInvoices, true);
+        }
     }
-    setOpenObject(KVGui.txtInvoiceViewer, itemId(item));
-    if (openObject(KVGui.stabInvoices) < 0) setOpenObject(KVGui.stabInvoices, 0);  // a template alone is no invoice
     KVGui.tvKavetta->goTo(item);  // chosen for this, and not as the place of the next invoice
     statusBar()->showMessage(GetMsgText(4301).replace("_Title_", item->text(0)), 10000);
 }

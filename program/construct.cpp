@@ -272,12 +272,17 @@ private:
     KavettaM &w;
 };
 
-// The second press of a double click, or a key that is held, would delete what has come into the place of the first.
-class DeletesOnce : public QObject {
+// The second press of a double click, or a key that is held, would delete what has come into the place of the first, or
+// make another one.
+class ActsOnce : public QObject {
 public:
-    explicit DeletesOnce(KavettaM &w) : QObject(&w) {
-        for (auto *button : w.findChildren<QAbstractButton *>(QRegularExpression("^btn.*Delete")))
+    explicit ActsOnce(KavettaM &w) : QObject(&w) {
+        const QRegularExpression names("^btn.*Delete|^x?btn(Create)?New|^btnPDFGenerate$");
+        for (auto *button : w.findChildren<QAbstractButton *>(names)) {
             button->installEventFilter(this);
+            // or that press would take the keyboard from the field where one begins
+            if (button->focusPolicy() == Qt::StrongFocus) button->setFocusPolicy(Qt::TabFocus);
+        }
     }
     bool eventFilter(QObject *, QEvent *event) override {
         if (event->type() != QEvent::KeyPress) return event->type() == QEvent::MouseButtonDblClick;
@@ -475,7 +480,7 @@ KavettaM::KavettaM() {
     takeOverPasting(*this);
     copyByKeys(KVGui);
     new KeepsByEscape(*this);
-    new DeletesOnce(*this);
+    new ActsOnce(*this);
     new ClicksWhatWasSeen(*this);
     new WheelsWhereOneWorks(*this);
     writeWhereClicked(KVGui);

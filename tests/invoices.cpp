@@ -29,6 +29,7 @@ private slots:
         gui().txtDefaultPPU->setText("12,50");
         gui().txtDefaultUnits->setText("1");
         gui().txtDefaultVATPerc->setText("0");
+        gui().btnSaveInvoiceDefaults->click();
         gui().btnCreateNewInvoice->click();
         gui().btnRecalcInvoice->click();
         QCOMPARE(gui().txtCreateInvoiceTotal->text(), "50.00");
@@ -57,6 +58,7 @@ private slots:
         gui().txtDefaultPPU->setText("1.459");
         gui().txtDefaultUnits->setText("100");
         gui().txtDefaultVATPerc->setText("0");
+        gui().btnSaveInvoiceDefaults->click();
         DialogAnswers answers({"discard"});
         gui().btnCreateNewInvoice->click();
         gui().txtCreateInvoiceVAT_1->clear();
@@ -96,6 +98,33 @@ private slots:
         QCOMPARE(file.value("select count(*) from MailObj").toInt(), 0);
     }
 
+    void newInvoicesKeepTheChosenTemplate() {
+        start();
+        Database file = db();
+        const auto use = [&](const char *name) {
+            const Object page = addObject(file, 3, 3, name, {{"docData", templatePage()}});
+            gui().tvKavetta->setCurrentItem(showNew(w(), page, {}));
+            gui().actionUseAsInvoice->trigger();
+        };
+        use("Old bank");
+        QTest::mouseClick(gui().btnCreateNewInvoice, Qt::LeftButton);
+        QTest::mouseDClick(gui().btnCreateNewInvoice, Qt::LeftButton);
+        QTest::mouseRelease(gui().btnCreateNewInvoice, Qt::LeftButton);
+        QCOMPARE(file.value("select count(*) from Invoices").toInt(), 1);
+        const int older = openObject(gui().stabInvoices);
+        gui().txtCreateInvoiceFor->setText("bob@example.org");
+        gui().btnSaveInvoice->click();
+        QCOMPARE(gui().txtCreateInvoiceContactData->toPlainText(), gui().cbxCreateInvoiceFor->currentText());
+        QVERIFY(!gui().txtCreateInvoiceContactData->toPlainText().isEmpty());
+        use("New bank");
+        restart();
+        KVObject::GetDataForViewOrPlay(w(), 10, older);
+        QCOMPARE(gui().txtCreateInvoiceTemplate->text(), "Old bank");
+        gui().btnCreateNewInvoice->click();
+        QCOMPARE(gui().txtCreateInvoiceTemplate->text(), "New bank");
+        QCOMPARE(w().ComboBox2List(gui().cbxCreateInvoiceFor).section(',', 1), "bob@example.org");
+    }
+
     void anIssuedInvoiceStaysAsItWas() {
         start();
         Database file = db();
@@ -113,6 +142,7 @@ private slots:
         showNew(w(), picture, {});
         gui().txtDefaultVATPerc->setText("19");
         gui().txtDefaultCurrency->setText("EUR");
+        gui().btnSaveInvoiceDefaults->click();
         gui().actionUseAsInvoice->trigger();
         gui().btnCreateNewInvoice->click();
         QCOMPARE(itemId(gui().tvKavetta->currentItem()->parent()), 10);
@@ -197,6 +227,7 @@ private slots:
                 .id;
         QTreeWidgetItem *page = showNew(w(), addObject(file, 3, 3, "Our invoice", {{"docData", templatePage()}}), {});
         gui().txtDefaultCurrency->setText("EUR");
+        gui().btnSaveInvoiceDefaults->click();
         gui().btnCreateNewInvoice->click();
         const QString number = gui().txtCreateInvoiceID->text();
         gui().txtCreateInvoiceFor->setText("Bob, bob@example.org");

@@ -6,6 +6,9 @@
 #include <QSpinBox>
 #include <QTextEdit>
 
+#include "core/invoice.h"
+#include "core/time_item.h"
+#include "core/zone.h"
 #include "mail/contacts.h"
 #include "mainwindow/page_fields.h"
 #include "tests/window.h"
@@ -16,12 +19,19 @@ class EachPage : public QObject, protected Program {
 
     struct Case {
         const char *page;
-        std::function<int()> make;            // stores an object and gives its number
-        const char *create;                   // the button "New", none for settings
-        QStringList answers;                  // to its questions
-        QHash<QString, QString> typed = {};   // into fields that don't take any word
-        QStringList tells = {};               // boxes that saving shows
+        std::function<int()> make;           // stores an object and gives its number
+        const char *create;                  // the button "New", none for settings
+        QStringList answers;                 // to its questions
+        QHash<QString, QString> typed = {};  // into fields that don't take any word
+        QStringList tells = {};              // boxes that saving shows
     };
+
+    static QHash<QString, QString> numbers() {
+        QHash<QString, QString> all;
+        for (const char *field : {"PricePerUnit", "Units", "VAT"})
+            for (int line = 1; line <= 4; ++line) all[QString("txtCreateInvoice%1_%2").arg(field).arg(line)] = "1.5 2";
+        return all;
+    }
 
     // A page appears here as soon as it is filled by its description.
     QVector<Case> cases() {
@@ -34,7 +44,29 @@ class EachPage : public QObject, protected Program {
                  },
                  "btnNewContact",
                  {"bob@x.org"},
-                 {{"txtContactsMailAddress", "one@x.org two@x.org"}}}};
+                 {{"txtContactsMailAddress", "one@x.org two@x.org"}}},
+                {"stabTIMCreateEdit",
+                 [this] {
+                     Database stored(database);
+                     TimeItem launch;
+                     launch.starts = Zone::of(stored).at(QDate(2030, 1, 2), QTime(8, 0));
+                     launch.ends = launch.starts.addSecs(3600);
+                     const Object item = addTimeItem(stored, Root::TimeItems, launch);
+                     showMade(w(), item, "_tim.png");
+                     return item.id;
+                 },
+                 "btnCreateNewTIM",
+                 {"Dentist"}},
+                {"stabInvoices",
+                 [this] {
+                     Database stored(database);
+                     const Object invoice = addInvoice(stored, Root::Invoices);
+                     showMade(w(), invoice, "_invoice.png");
+                     return invoice.id;
+                 },
+                 "btnCreateNewInvoice",
+                 {},
+                 numbers()}};
     }
 
     QVector<QWidget *> usable(const Page &page) {  // all fields that a person can change there
@@ -57,7 +89,8 @@ class EachPage : public QObject, protected Program {
         for (QWidget *field : usable(page)) {
             const QString word = test.typed.value(field->objectName(), QString("one two")).split(' ').value(round);
             if (auto *line = qobject_cast<QLineEdit *>(field)) line->setText(word);
-            if (auto *text = qobject_cast<QTextEdit *>(field)) text->setPlainText(word), text->document()->setModified();
+            if (auto *text = qobject_cast<QTextEdit *>(field))
+                text->setPlainText(word), text->document()->setModified();
             if (auto *box = qobject_cast<QAbstractButton *>(field)) box->toggle();
             if (auto *box = qobject_cast<QComboBox *>(field); box && box->count() > 1)
                 box->setCurrentIndex((box->currentIndex() + 1) % box->count());
@@ -107,7 +140,8 @@ private slots:
         QVERIFY(!isChanged(w(), page.widget));
         closePages(w(), {DBID});
         QVERIFY(openObject(page.widget) < 0);
-        for (const QWidget *field : usable(page)) QVERIFY2(page.open.contains(const_cast<QWidget *>(field)), "words without a place");
+        for (const QWidget *field : usable(page))
+            QVERIFY2(page.open.contains(const_cast<QWidget *>(field)), "words without a place");
         QVERIFY(turnTo(w(), page.widget, DBID));
         QCOMPARE(shown(page), typed);
 
@@ -147,5 +181,5 @@ private slots:
     }
 };
 
-JOURNEY(EachPage)
+int main(int argc, char **argv) { return runJourney<EachPage>(argc, argv, "--UseInvoicer"); }
 #include "pages.moc"
