@@ -75,7 +75,8 @@ QVector<QWidget *> changedFields(const Page &page) {
         if (!isList && (page.besides.contains(field) || isOneOf<QListWidget, QTreeWidget>(field))) continue;
         const Content now = contentOf(field), before = storedContent(field);
         if (page.waiting.contains(field)) {
-            if (holdsObject && !now.entered.isEmpty()) changed << field;
+            const bool isProposed = page.read && now.entered == before.entered;
+            if (holdsObject && !now.entered.isEmpty() && !isProposed) changed << field;
             continue;
         }
         if (isList ? now.rows == before.rows : now.entered == before.entered) continue;

@@ -92,8 +92,9 @@ QString nameOf(const QWidget *page) {
 }
 
 QString titleOf(KavettaM &w, const Page &page) {
-    if (!page.table.isEmpty() && !page.title) return nameOf(page.widget).toHtmlEscaped();
-    const QTreeWidgetItem *item = w.KVGui.tvKavetta->find(openObject(page.widget));
+    const bool isInTree = page.type || !page.key.isEmpty();  // tags have the number of their object
+    const QTreeWidgetItem *item = isInTree ? w.KVGui.tvKavetta->find(openObject(page.widget)) : nullptr;
+    if (!page.table.isEmpty() && !page.title && !item) return nameOf(page.widget).toHtmlEscaped();
     const QString title = page.title ? page.title->text() : item ? item->text(0) : QString();
     return title.isEmpty() ? "Untitled" : title.toHtmlEscaped();
 }
@@ -130,11 +131,12 @@ void showHint(const QWidget *page) {
             text->setProperty(hint, openObject(page) > 0 ? write : begin);
 }
 
-void noteFields(QWidget *widget, int DBID) {
+void noteFields(QWidget *widget, int DBID, const QVector<QWidget *> &waiting = {}) {
     widget->setWhatsThis(QString::number(DBID));
     setChanged(widget, false);
     for (QTextEdit *text : texts(widget)) text->document()->setModified(false);
-    for (QWidget *field : fields(widget)) setStored(field);
+    for (QWidget *field : fields(widget))
+        if (!waiting.contains(field)) setStored(field);
     showHint(widget);
 }
 
@@ -142,7 +144,7 @@ void noteFields(QWidget *widget, int DBID) {
 void note(KavettaM &w, const Page &page, int DBID) {
     if (DBID != openObject(page.widget))
         for (QTextEdit *text : texts(page.widget)) text->document()->clearUndoRedoStacks();
-    noteFields(page.widget, DBID);
+    noteFields(page.widget, DBID, page.waiting);
     page.widget->setProperty(notedVersion, QVariant::fromValue(versionOf(w, page, DBID)));
     page.widget->setProperty(changedTwice, {});
     emit w.pageSettled(page.widget);
@@ -156,6 +158,7 @@ void place(KavettaM &w, const Page &page, int DBID, const Fill &fill) {
             if (auto *field = qobject_cast<QLineEdit *>(words)) field->clear();
         if (page.save) closeFields(page, DBID <= 0);
         fill();
+        for (QWidget *words : page.waiting) setStored(words);  // what is proposed there isn't unsaved
     }
     note(w, page, DBID);
 }

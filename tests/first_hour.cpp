@@ -209,15 +209,15 @@ private slots:
             gui().actionNewNote->trigger();
         }
         gui().actionAddOrChangeTags->trigger();
-        for (const char *word : {"breakfast", "market"}) {
-            type(word);
-            QTest::keyClick(gui().txtTagMngrTag, Qt::Key_Return);
-        }
+        type("breakfast");
+        QTest::keyClick(gui().txtTagMngrTag, Qt::Key_Return);
+        type("market");
         {
             DialogAnswers answers({"save"});
             click("Documents");
             gui().actionAddOrChangeTags->trigger();  // the words for the other one are not lost
         }
+        QCOMPARE(db().value("select count(*) from Tags where tagID=:id", {{"id", idOf("Eggs")}}).toInt(), 2);
         gui().txtSearchFor->setFocus();
         QTest::keyClicks(gui().txtSearchFor, "break");
         QAbstractItemView *offered = gui().txtSearchFor->completer()->popup();

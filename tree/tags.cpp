@@ -9,14 +9,6 @@
 #include "mainwindow/pages.h"
 #include "tree/tree.h"
 
-static const HoldsObject tagPage([](const Ui_Kavetta &gui) -> Page {
-    return {.widget = gui.stabTagMngr,
-            .savesItself = TagMngr::Save,
-            .clear = [](KavettaM &w) { w.KVGui.lblTagMngrObjectToTag->clear(); },
-            .besides = {gui.txtTagMngrTag},
-            .lists = {gui.cbxTagMngrTags}};
-});
-
 namespace {
 
 const QString mark = "  ->/:";  // between a word and its object, from which the search field reads the object back
@@ -38,21 +30,51 @@ private:
     const ObjectTree *tree;
 };
 
+Fill read(KavettaM &w, int DBID) {
+    const Ui_Kavetta &gui = w.KVGui;
+    static const QString howToBegin = gui.lblTagMngrObjectToTag->text();  // which it says until there is an object
+    if (DBID == 0) return [&gui] { gui.lblTagMngrObjectToTag->setText(howToBegin); };
+    const QTreeWidgetItem *item = gui.tvKavetta->find(DBID);
+    if (!item) throw Failure("This is no longer in the tree.");
+    const auto tags = Database(w.DBName).rows("select Tagword from Tags where tagID=:DBID", {{"DBID", DBID}});
+    return [&gui, tags, name = item->text(0)] {
+        for (const Row &tag : tags) gui.cbxTagMngrTags->addItem(tag["Tagword"].toString());
+        gui.txtTagMngrTag->setText(name);
+        gui.lblTagMngrObjectToTag->setText(name);
+    };
+}
+
+int save(KavettaM &w, int DBID) {
+    const Ui_Kavetta &gui = w.KVGui;
+    QComboBox &tags = *gui.cbxTagMngrTags;
+    if (gui.txtTagMngrTag->text() != gui.lblTagMngrObjectToTag->text()) TagMngr::AddTag(w);  // typed, but not proposed
+    Database db(w.DBName);
+    db.transaction([&] {
+        db.run("delete from Tags where tagID=:DBID", {{"DBID", DBID}});
+        for (int i = 0; i < tags.count(); ++i) db.insert("Tags", {{"tagID", DBID}, {"Tagword", tags.itemText(i)}});
+    });
+    tags.setCurrentIndex(tags.count() - 1);
+    TagMngr::ReadInTags(w);
+    tellSaved(w, gui.lblTagMngrObjectToTag->text());
+    return DBID;
+}
+
+const HoldsObject tagPage([](const Ui_Kavetta &gui) -> Page {
+    return {.widget = gui.stabTagMngr,
+            .read = read,
+            .save = save,
+            .lists = {gui.cbxTagMngrTags},
+            .waiting = {gui.txtTagMngrTag},
+            .table = "Tags",
+            .key = "tagID"};
+});
+
 }  // namespace
 
 void TagMngr::GetTags(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
-    if (!mayLeave(w, gui.stabTagMngr)) return showPage(w, gui.stabTagMngr);
     const QTreeWidgetItem *item = gui.tvKavetta->currentItem();
-    if (!item) return;
-    const int DBID = itemId(item);
-    const auto tags = Database(w.DBName).rows("select tagID, Tagword from Tags where tagID=:DBID", {{"DBID", DBID}});
-    gui.cbxTagMngrTags->clear();
-    for (const Row &tag : tags) gui.cbxTagMngrTags->addItem(tag["Tagword"].toString(), tag["tagID"]);
-    gui.txtTagMngrTag->setText(item->text(0));
-    gui.lblTagMngrObjectToTag->setText(item->text(0));
-    setOpenObject(gui.stabTagMngr, DBID);
-    showPage(w, gui.stabTagMngr);
+    if (!item || itemId(item) <= 0 || !turnTo(w, gui.stabTagMngr, itemId(item))) return;
     gui.txtTagMngrTag->setFocus();
     gui.txtTagMngrTag->selectAll();
 }
@@ -61,27 +83,12 @@ void TagMngr::AddTag(KavettaM &w) {
     QComboBox &tags = *w.KVGui.cbxTagMngrTags;
     const QString word = w.KVGui.txtTagMngrTag->text().trimmed();
     if (word.isEmpty()) return;
-    tags.addItem(word, openObject(w.KVGui.stabTagMngr));
+    tags.addItem(word);
     tags.setCurrentIndex(tags.count() - 1);
     w.KVGui.txtTagMngrTag->clear();  // for the next one
 }
 
-void TagMngr::Save(KavettaM &w) {
-    QComboBox &tags = *w.KVGui.cbxTagMngrTags;
-    const int DBID = openObject(w.KVGui.stabTagMngr);
-    if (DBID <= 0) return;
-    if (w.KVGui.txtTagMngrTag->isModified()) AddTag(w);  // typed, but not proposed
-    Database db(w.DBName);
-    createTable(db, "Tags");
-    db.transaction([&] {
-        db.run("delete from Tags where tagID=:DBID", {{"DBID", DBID}});
-        for (int i = 0; i < tags.count(); ++i) db.insert("Tags", {{"tagID", DBID}, {"Tagword", tags.itemText(i)}});
-    });
-    tags.setCurrentIndex(tags.count() - 1);
-    setOpenObject(w.KVGui.stabTagMngr, DBID);
-    ReadInTags(w);
-    tellSaved(w, w.KVGui.lblTagMngrObjectToTag->text());
-}
+void TagMngr::Save(KavettaM &w) { ::save(w, w.KVGui.stabTagMngr); }
 
 void TagMngr::ReadInTags(KavettaM &w) {
     QStringList TagList;
