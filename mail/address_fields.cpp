@@ -125,6 +125,9 @@ void KavettaM::on_txtCreateInvoiceFor_returnPressed() {
     QComboBox *recipient = KVGui.cbxCreateInvoiceFor;
     if (!take(*this, KVGui.txtCreateInvoiceFor, recipient, true)) return;
     const Address customer{recipient->itemText(0), recipient->itemData(0, TypeRole).toString()};
+    Database db(DBName);
+    const auto contact = GetContactByEmailAddress(db, customer.address);
+    recipient->setWhatsThis(QString::number(contact ? contact->DBID : -1));
     showHtml(*this, KVGui.txtCreateInvoiceContactData, Mail::postalAddress(*this, customer));
 }
 

@@ -97,6 +97,7 @@ InvoiceRecord readPage(const Ui_Kavetta &gui) {
     invoice.invCrDate = gui.txtCreateInvoiceCrDate->text();
     invoice.invDueDate = gui.txtCreateInvoiceDueDate->text();
     invoice.invTemplateID = openObject(gui.txtCreateInvoiceTemplate);
+    invoice.invBelongsToID = openObject(gui.cbxCreateInvoiceFor);
     invoice.invForMailID = gui.cbxCreateInvoiceFor->currentData(TypeRole).toString().trimmed();
     invoice.invContactData = gui.txtCreateInvoiceContactData->toPlainText();
     invoice.invYourRef = gui.txtCreateInvoiceYourRef->text();
@@ -337,12 +338,14 @@ int save(KavettaM &w, int DBID) {
             invoice.invHTMLBody = page.html;
             pictures = page.pictures;
         }
-        const auto contact = GetContactByEmailAddress(db, invoice.invForMailID);
-        invoice.invBelongsToID = contact ? contact->DBID : -1;
+        const Customer customer = customerOf(db, invoice);
+        invoice.invBelongsToID = customer.DBID;
+        invoice.invForMailID = customer.person.address;
         if (!saveInvoice(db, invoice))
             throw Failure("This invoice is no longer in the database, so it was not saved. Make a new one to keep it.");
     });
     showCopies(w, pictures);
+    gui.cbxCreateInvoiceFor->setItemData(0, invoice.invForMailID, TypeRole);
     gui.txtInvoiceViewer->setProperty(Issued, lacks == Lacks::Nothing ? contents(invoice) : QVariant());
     isKnown ? tellSaved(w, invoice.invInvoiceID) : gui.txtCreateInvoiceFor->setFocus();
     return DBID;

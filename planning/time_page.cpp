@@ -72,6 +72,7 @@ void show(KavettaM &w, const TimeItem &item) {
     gui.txtTIMLocation->setText(item.timLocation);
     w.ComboBoxFill(gui.cbxTIMInvited, item.timToList);
     gui.chkTIMEncrypt->setChecked(Encrypt::isEncrypted(item.timHTMLBody.toUtf8()));
+    TIM::nameSending(gui);
 }
 
 // The user may change his time zone while the page shows the clock of the one before.

@@ -464,6 +464,11 @@ private slots:
         QCOMPARE(event.organizer, "ann@example.org");
         QCOMPARE(event.UID, db().value("select timUID from TIMObj").toString());
         QVERIFY(!warned());
+
+        const int launch = openObject(gui().stabTIMCreateEdit);
+        create("Dentist", QDate(2030, 1, 3));
+        KVObject::GetDataForViewOrPlay(w(), 9, launch);
+        QVERIFY(!isChanged(w(), gui().stabTIMCreateEdit));
     }
 
     void anInvitationIsAnsweredToItsOrganizer() {

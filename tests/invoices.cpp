@@ -4,6 +4,7 @@
 #include "core/names.h"
 #include "core/objects.h"
 #include "core/references.h"
+#include "mail/contacts.h"
 #include "mainwindow/pages.h"
 #include "tests/window.h"
 #include "tree/objects.h"
@@ -112,17 +113,21 @@ private slots:
         QTest::mouseRelease(gui().btnCreateNewInvoice, Qt::LeftButton);
         QCOMPARE(file.value("select count(*) from Invoices").toInt(), 1);
         const int older = openObject(gui().stabInvoices);
+        AddContact(file, {.NickName = "Bob", .MailAddress = "bob@example.org"});
         gui().txtCreateInvoiceFor->setText("bob@example.org");
         gui().btnSaveInvoice->click();
         QCOMPARE(gui().txtCreateInvoiceContactData->toPlainText(), gui().cbxCreateInvoiceFor->currentText());
         QVERIFY(!gui().txtCreateInvoiceContactData->toPlainText().isEmpty());
+        file.run("update MailContacts set mcMailAddress='bob@example.com'");  // while the invoice is open
+        gui().txtCreateInvoiceStatus->setText("sent");
+        gui().btnSaveInvoice->click();
         use("New bank");
         restart();
         KVObject::GetDataForViewOrPlay(w(), 10, older);
         QCOMPARE(gui().txtCreateInvoiceTemplate->text(), "Old bank");
         gui().btnCreateNewInvoice->click();
         QCOMPARE(gui().txtCreateInvoiceTemplate->text(), "New bank");
-        QCOMPARE(w().ComboBox2List(gui().cbxCreateInvoiceFor).section(',', 1), "bob@example.org");
+        QCOMPARE(w().ComboBox2List(gui().cbxCreateInvoiceFor).section(',', 1), "bob@example.com");
     }
 
     void anIssuedInvoiceStaysAsItWas() {
