@@ -207,14 +207,13 @@ void Hostile::textReadsNoFile() {
     answersAtOnce("editor", [&] { KVObject::EditObj(w(), false); });
     for (const int type : {Entry::Note, Entry::Document}) {
         add(type, "Preview");
-        w().PreviewMode = true;
-        w().PreviewID = -1;
         QTreeWidget *tree = gui().tvKavetta;
         tree->scrollToItem(tree->currentItem());
-        answersAtOnce("preview", [&] {
-            QCursor::setPos(tree->viewport()->mapToGlobal(tree->visualItemRect(tree->currentItem()).center()));
-            w().TreePreview();
-        });
+        QCursor::setPos(tree->viewport()->mapToGlobal(tree->visualItemRect(tree->currentItem()).center()));
+        QTRY_VERIFY(tree->viewport()->underMouse());
+        w().PreviewMode = true;
+        w().PreviewID = -1;
+        answersAtOnce("preview", [&] { w().TreePreview(); });
         QVERIFY(QToolTip::text().contains("Dear friend"));
     }
     QVERIFY(!QImage(png).isNull() && outside.wasRead());

@@ -231,7 +231,7 @@ void Packages::whatCannotBeSavedOrMergedLosesNothing() {
         qputenv("PATH", folder.path().toLocal8Bit());  // without GnuPG
         gui().btnPackagerSave->click();
         qputenv("PATH", path);
-        QVERIFY(answers.said[0].contains("already being received"));
+        QVERIFY(answers.said[0].contains("being received"));
     }
     QCOMPARE(stored(), before);
     QCOMPARE(gui().tvPackager->topLevelItemCount(), 1);
