@@ -24,6 +24,7 @@ struct {
     QString file;
     std::atomic<qint64> number = 0;  // the highest one seen
 } kept;
+std::atomic<int> writers = 0;  // for whom others give way
 
 void see(qint64 number) {
     qint64 known = kept.number;
@@ -31,9 +32,7 @@ void see(qint64 number) {
     }
 }
 
-sqlite3 *handleOf(const QSqlDatabase &db) {
-    return *static_cast<sqlite3 *const *>(db.driver()->handle().constData());
-}
+sqlite3 *handleOf(const QSqlDatabase &db) { return *static_cast<sqlite3 *const *>(db.driver()->handle().constData()); }
 
 }  // namespace
 
@@ -58,7 +57,7 @@ qint64 Database::number() {
     return number;
 }
 
-Database::Database(const QString &file, Mode mode) : file(file) {
+Database::Database(const QString &file, Mode mode) : file(file), mode(mode) {
     if (mode != Create && !QFileInfo(file).isFile())  // SQLite would make an empty one
         throw Failure(unusable("there is no such file"));
     if (const QString journal = QFileInfo(file).canonicalFilePath() + "-journal"; deletesOthers(journal))
@@ -82,6 +81,12 @@ Database::Database(const QString &file, Mode mode) : file(file) {
         command("pragma ignore_check_constraints = on");
         command("pragma trusted_schema = off");  // this and the next one are what SQLite advises for them
         command("pragma cell_size_check = on");
+        if (mode == GivesWay) {
+            command("pragma busy_timeout = 100");
+            command("pragma cache_size = -262144");  // what doesn't fit is written early, and locks out who reads
+            sqlite3_progress_handler(
+                handleOf(db), 1000, [](void *) { return writers > 0 ? 1 : 0; }, nullptr);
+        }
         if (file == kept.file) number();
     } catch (const Failure &) {  // nobody else would close the connection
         close();
@@ -219,16 +224,38 @@ QVector<Database::Column> Database::columns(const QString &table, const QString 
     return columns;
 }
 
-void Database::commit() {
-    // Who only asks, or fills a temporary table, leaves the file alone: that needs neither the disk nor a lock.
-    if (sqlite3_txn_state(handleOf(db), "main") != SQLITE_TXN_WRITE) return command("commit");
-    const qint64 next = number() + 1;
-    command("pragma user_version = " + QString::number(next));
-    command("commit");
-    if (file == kept.file) see(next);
+Database::ComesFirst::ComesFirst(bool does) : count(does) { writers += count; }
+Database::ComesFirst::~ComesFirst() { writers -= count; }
+
+bool Database::isFree(const QString &file) {
+    try {
+        Database(file, GivesWay).command("begin exclusive");
+        return true;
+    } catch (const Locked &) {
+        return false;
+    }
 }
 
-void Database::rollback() noexcept { QSqlQuery(db).exec("rollback"); }
+Database::Transaction::Transaction(Database &db, const char *begin)
+    : first(db.mode != GivesWay && db.file == kept.file), db(db) {
+    db.command(begin);
+    db.inTransaction = true;
+}
+
+Database::Transaction::~Transaction() {
+    db.inTransaction = false;
+    if (!isDone) QSqlQuery(db.db).exec("rollback");
+}
+
+void Database::Transaction::commit() {
+    // Who only asks, or fills a temporary table, leaves the file alone: that needs neither the disk nor a lock.
+    const bool writes = sqlite3_txn_state(handleOf(db.db), "main") == SQLITE_TXN_WRITE;
+    const qint64 next = writes ? db.number() + 1 : 0;
+    if (writes) db.command("pragma user_version = " + QString::number(next));
+    db.command("commit");
+    if (writes && db.file == kept.file) see(next);
+    isDone = true;
+}
 
 void Database::distrust(const QString &schema) {
     const QString sql =
@@ -246,10 +273,19 @@ QString Database::unusable(const QString &reason) const {
 }
 
 void Database::fail(const QSqlError &error) const {
-    enum { Busy = 5, TableLocked = 6, WriteProtected = 8, DiskFull = 13, CantOpen = 14, NoDatabase = 26 };  // of SQLite
+    enum {
+        Busy = 5,
+        TableLocked = 6,
+        WriteProtected = 8,
+        Interrupted = 9,
+        DiskFull = 13,
+        CantOpen = 14,
+        NoDatabase = 26
+    };                                                 // of SQLite
     switch (error.nativeErrorCode().toInt() & 0xff) {  // the higher bits tell more than anybody asks
         case Busy:
         case TableLocked:
+        case Interrupted:  // it gives way
             throw Locked(unusable("another program is writing to it"));
         case DiskFull:
             throw Full(unusable("the disk is full"));

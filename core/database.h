@@ -45,7 +45,9 @@ public:
         using Failure::Failure;
     };
     // ReadOnly is for files that nobody writes: it can't undo what a killed program left half written.
-    enum Mode { ReadWrite, ReadOnly, Create };
+    // GivesWay is for what can as well be written later. It waits for others 0.1 seconds at most, lets them read until
+    // it commits, and fails as Locked as soon as somebody else in this program wants to write.
+    enum Mode { ReadWrite, ReadOnly, Create, GivesWay };
     explicit Database(const QString &file, Mode mode = ReadWrite);
 
     // The file that the user works in; empty for none. When another one takes its place (a synchronization, a restored
@@ -57,6 +59,18 @@ public:
     bool isChanging() const { return inTransaction; }  // then nobody else sees what this connection sees
     Database(const Database &) = delete;
     Database &operator=(const Database &) = delete;
+
+    // In its scope, connections that give way don't write.
+    class ComesFirst {
+    public:
+        explicit ComesFirst(bool does = true);
+        ~ComesFirst();
+
+    private:
+        const int count;
+    };
+    // Whether somebody could write there at once. Writes nothing.
+    static bool isFree(const QString &file);
 
     // Comes first with a file that may be somebody else's, whatever is done with it. Throws when it holds a view, a
     // trigger or a table that isn't a real one: those are programs, which run when it is read or written.
@@ -91,37 +105,36 @@ public:
     template <class Work>
     auto transaction(Work work, const char *begin = "begin immediate") {
         if (inTransaction) return work();
-        command(begin);
-        inTransaction = true;
-        struct Undo {
-            Database *db;
-            bool done = false;
-            ~Undo() {
-                db->inTransaction = false;
-                if (!done) db->rollback();
-            }
-        } undo{this};
+        Transaction all(*this, begin);
         if constexpr (std::is_void_v<decltype(work())>) {
             work();
-            commit();
-            undo.done = true;
+            all.commit();
         } else {
             auto result = work();
-            commit();
-            undo.done = true;
+            all.commit();
             return result;
         }
     }
 
 private:
+    class Transaction {
+    public:
+        Transaction(Database &db, const char *begin);
+        ~Transaction();
+        void commit();
+
+    private:
+        const ComesFirst first;
+        Database &db;
+        bool isDone = false;
+    };
     QSqlQuery execute(const QString &sql, const Values &values);
     QString unusable(const QString &reason) const;
     [[noreturn]] void fail(const QSqlError &error) const;
-    void commit();
-    void rollback() noexcept;
     qint64 number();  // throws when another file has taken the place of the kept one
     void close();
 
+    const Mode mode;
     QString connection;
     QSqlDatabase db;
     bool inTransaction = false;

@@ -204,7 +204,7 @@ QVector<TreeRow> writeTree(Database &db, QVector<TreeRow> rows, const QVector<Tr
             for (TreeRow &row : rows) row.place = 0;
             findPlaces(rows);
         }
-        if (stays.isEmpty()) db.run("delete from TreeItems");
+        if (stays.isEmpty()) db.run("delete from TreeItems where true");  // its condition lets it be stopped
         for (const TreeRow &row : stored)
             if (!stays.isEmpty() && !stays.contains(row.place))
                 db.run("delete from TreeItems where rowid = :place", {{"place", row.place}});

@@ -1,8 +1,5 @@
 #include "editor/dont_forget.h"
 
-#include <QStatusBar>
-#include <QTimer>
-
 #include "core/names.h"
 #include "core/richtext.h"
 #include "core/schema.h"
@@ -10,6 +7,7 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/saver.h"
 
 void DFMngr::AddDontForget(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
@@ -25,54 +23,37 @@ static QString readPage(Database &db, const QString &table) {
     return rows.isEmpty() ? QString() : rows.last().first().toString();
 }
 
-static void writePage(Database &db, const QString &table, const QString &column, const QString &text) {
-    db.transaction([&] {
-        createTable(db, table);
-        db.run("delete from " + table);
-        db.insert(table, {{column, text}});
-    });
-}
-
 void DFMngr::GetDontForget(KavettaM &w) {
-    const Ui_Kavetta &gui = w.KVGui;
     Database db(w.DBName);
-    showHtml(w, gui.txtDF, readPage(db, "DontForget"));
-    gui.txtScratchPad->setPlainText(tamedText(readPage(db, "ScratchPad")));
-    for (const QTextEdit *read : std::initializer_list<QTextEdit *>{gui.txtDF, gui.txtScratchPad})
-        read->document()->setModified(false);
+    showHtml(w, w.KVGui.txtDF, readPage(db, "DontForget"));
+    w.KVGui.txtScratchPad->setPlainText(tamedText(readPage(db, "ScratchPad")));
     w.dontForgetFrom = w.DBName;
+    for (const Saver::Part part : {Saver::DontForget, Saver::ScratchPad}) w.Saves->setStored(part);
 }
 
 void DFMngr::SaveDontForget(KavettaM &w) {
-    if (w.dontForgetFrom != w.DBName) return;
-    QTextDocument *page = w.KVGui.txtDF->document(), *scratchPad = w.KVGui.txtScratchPad->document();
-    if (page->isModified()) {
-        Database db(w.DBName);
-        writePage(db, "DontForget", "dfData", page->toHtml());
-        page->setModified(false);
-    }
-    if (scratchPad->isModified()) {
-        Database db(w.DBName);
-        writePage(db, "ScratchPad", "spText", scratchPad->toPlainText());
-        scratchPad->setModified(false);
-    }
+    for (const Saver::Part part : {Saver::DontForget, Saver::ScratchPad}) w.Saves->save(part);
 }
 
 void DFMngr::saveWhileWriting(KavettaM &w) {
-    auto *soon = new QTimer(&w);
-    soon->setSingleShot(true);
-    soon->setInterval(2000);
-    QObject::connect(soon, &QTimer::timeout, &w, [&w] {
-        try {
-            SaveDontForget(w);
-        } catch (const Failure &failure) {  // no box for somebody who writes; the next word tries again, and quitting
-            w.statusBar()->showMessage(QString::fromUtf8(failure.what()), 10000);
-        }
-    });
-    for (QTextEdit *editor : std::initializer_list<QTextEdit *>{w.KVGui.txtDF, w.KVGui.txtScratchPad})
-        QObject::connect(editor->document(), &QTextDocument::contentsChanged, soon, [soon, editor] {
-            if (editor->document()->isModified() && !soon->isActive()) soon->start();
-        });
+    const auto add = [&w](Saver::Part part, const QTextEdit *editor, const QString &table, const QString &column,
+                          const std::function<QString(const QTextEdit *)> &textOf) {
+        const auto state = [&w, page = editor->document()]() -> QVariantList {
+            if (w.dontForgetFrom != w.DBName) return {};
+            return {w.DBName, page->isModified() ? page->revision() : 0};
+        };
+        const auto copy = [=]() -> Saver::Write {
+            return [=, text = textOf(editor)](Database &db) -> Saver::Shown {
+                createTable(db, table);
+                db.run("delete from " + table);
+                db.insert(table, {{column, text}});
+                return {};
+            };
+        };
+        w.Saves->add(part, {state, copy});
+    };
+    add(Saver::DontForget, w.KVGui.txtDF, "DontForget", "dfData", &QTextEdit::toHtml);
+    add(Saver::ScratchPad, w.KVGui.txtScratchPad, "ScratchPad", "spText", &QTextEdit::toPlainText);
 }
 
 void KavettaM::on_actionAddDontForget_triggered(bool) { DFMngr::AddDontForget(*this); }

@@ -8,7 +8,7 @@ namespace DFMngr {
 
 void AddDontForget(KavettaM &w);  // a dated heading at the cursor
 void GetDontForget(KavettaM &w);
-void SaveDontForget(KavettaM &w);  // what was changed, and only over the page that was loaded from this very file
-void saveWhileWriting(KavettaM &w);
+void SaveDontForget(KavettaM &w);    // what was changed, and only over the page that was loaded from this very file
+void saveWhileWriting(KavettaM &w);  // from now on, soon after each change
 
 }  // namespace DFMngr

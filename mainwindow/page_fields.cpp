@@ -14,6 +14,7 @@
 #include <QTreeWidget>
 #include <memory>
 
+#include "mainwindow/layout/objecttree.h"
 #include "mainwindow/pages.h"
 
 namespace {
@@ -37,7 +38,8 @@ const QAbstractItemModel *rowsOf(const QWidget *field) {
 void addRows(const QAbstractItemModel &rows, const QModelIndex &parent, QStringList &texts) {
     for (int row = 0; row < rows.rowCount(parent); ++row) {
         const QModelIndex index = rows.index(row, 0, parent);
-        texts << index.data().toString();
+        const QString address = index.data(TypeRole).toString();  // of people
+        texts << index.data().toString() + (address.contains('@') ? " <" + address + '>' : QString());
         addRows(rows, index, texts);
     }
 }

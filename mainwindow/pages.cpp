@@ -94,9 +94,9 @@ QString nameOf(const QWidget *page) {
 QString titleOf(KavettaM &w, const Page &page) {
     const bool isInTree = page.type || !page.key.isEmpty();  // tags have the number of their object
     const QTreeWidgetItem *item = isInTree ? w.KVGui.tvKavetta->find(openObject(page.widget)) : nullptr;
-    if (!page.table.isEmpty() && !page.title && !item) return nameOf(page.widget).toHtmlEscaped();
+    if (!page.table.isEmpty() && !page.title && !item) return nameOf(page.widget);
     const QString title = page.title ? page.title->text() : item ? item->text(0) : QString();
-    return title.isEmpty() ? "Untitled" : title.toHtmlEscaped();
+    return title.isEmpty() ? "Untitled" : title;
 }
 
 Version versionOf(KavettaM &w, const Page &page, int DBID) {
@@ -251,7 +251,7 @@ bool agreesWithStored(KavettaM &w, const Page &page) {
     if (!stored.all.isEmpty() && stored.all != noted(page).all && !takeIn(w, page, stored)) return false;
     const QStringList twice = page.widget->property(changedTwice).toStringList();
     return twice.isEmpty() || ask(w, GetMsgHTML(9105)
-                                         .replace("_Title_", titleOf(w, page))
+                                         .replace("_Title_", titleOf(w, page).toHtmlEscaped())
                                          .replace("_Fields_", twice.join(", ").toHtmlEscaped()));
 }
 
@@ -273,7 +273,7 @@ bool settle(KavettaM &w, const QVector<Page> &asked) {
     const QVector<Page> all = pages(w);
     for (const Page &page : asked) {
         if (!isChanged(page)) continue;
-        QString title = titleOf(w, page);
+        QString title = titleOf(w, page).toHtmlEscaped();
         const auto isSame = [&](const Page &other) {
             return other.widget != page.widget && openObject(other.widget) == openObject(page.widget) &&
                    isChanged(other);
@@ -415,12 +415,16 @@ QStringList unsavedPages(KavettaM &w, const QSet<int> &objects) {
     return names;
 }
 
+QString titleOf(KavettaM &w, const QWidget *widget) { return titleOf(w, pageOf(w, widget)); }
+
 QString unsavedWords(KavettaM &w, const QWidget *widget) {
     const Page page = pageOf(w, widget);
     if (!isChanged(page)) return {};
-    QString html = "<body></body>";
+    const QString none = "<body></body>";
+    QString html = none;
     const auto add = [&](const QString &more) { html.insert(html.lastIndexOf("</body>"), more); };
-    if (page.editor && page.editor->document()->isModified()) html = page.editor->toHtml();
+    if (page.editor && page.editor->document()->isModified() && !page.editor->document()->isEmpty())
+        html = page.editor->toHtml();
     for (QTextEdit *text : texts(widget))
         if (text != page.editor && text->document()->isModified() && !text->isReadOnly())
             add("<p>" + text->toPlainText().toHtmlEscaped().replace('\n', "<br>") + "</p>");
@@ -439,7 +443,7 @@ QString unsavedWords(KavettaM &w, const QWidget *widget) {
         if (i + 1 < changed.size() && at(changed[i + 1]).y() == at(changed[i]).y()) continue;
         add("<p>" + std::exchange(line, {}).toHtmlEscaped() + "</p>");
     }
-    return html;
+    return html == none ? QString() : html;
 }
 
 // For pages that still fill themselves

@@ -92,6 +92,7 @@ void writeOnPage(KavettaM &w, QWidget *page);  // and the cursor into its editor
 bool isChanged(KavettaM &w, const QWidget *page);
 void setChanged(QWidget *page, bool changed);  // by work that no text and no field shows, such as turning a picture
 QStringList unsavedPages(KavettaM &w, const QSet<int> &objects);  // the names of those with unsaved work on them
+QString titleOf(KavettaM &w, const QWidget *page);  // of what it holds
 // All that the user has changed on the page, but passwords, as a text; empty when nothing
 QString unsavedWords(KavettaM &w, const QWidget *page);
 

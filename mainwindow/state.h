@@ -17,6 +17,7 @@
 class DownloadWait;
 class Player;
 class Recording;
+class Saver;
 class StoredTree;
 
 // A file of the watched import folder, as it was at the last look
@@ -122,7 +123,7 @@ struct MainState {
     QString CurrentWeblink;            // over which the mouse was last
     QString VLCProxy, MovieDLProxy;    // the way through the proxy, for players and other programs; empty for none
     bool DownloadInProgress = false;   // also while a film is looked for
-    DownloadWait *Download = nullptr;  // there while it is true
+    DownloadWait *Download = nullptr;  // what waits for it; the web engine may begin before anybody does
     // What is to be downloaded or played: first the page of a film, then the film behind it. "ERROR" when there is
     // none.
     QString DownloadURL, DownloadTitle;
@@ -145,4 +146,5 @@ struct MainState {
     // Periodic work; all stopped at first
     QTimer SlideShowTimer, PlayListTimer, SendMailStatTimer, RecvMailStatTimer, VLCTimer, TreePreviewTimer,
         WatchDirTimer;
+    Saver *Saves = nullptr;  // there as long as the window
 };

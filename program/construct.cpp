@@ -23,6 +23,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/saver.h"
 #include "mainwindow/web.h"
 #include "media/player.h"
 #include "media/playlists.h"
@@ -489,6 +490,7 @@ KavettaM::KavettaM() {
     new KeysInARow(*this);
     showKeysInMenus(*this);
     connectTimers(*this);
+    Saves = new Saver(*this);
     DFMngr::saveWhileWriting(*this);
     KVTree::saveWhileWorking(*this);
     storeUnsavedText(*this);

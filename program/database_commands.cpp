@@ -8,6 +8,7 @@
 #include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/saver.h"
 #include "program/open_database.h"
 #include "tree/stored_tree.h"
 #include "tree/tree.h"
@@ -19,6 +20,7 @@ static void workOnAll(KavettaM &w, const QStringList &folders, const std::functi
         for (const QString &folder : folders) free += QStorageInfo(folder).bytesAvailable();
         return free;
     };
+    w.Saves->finish();
     const double before = room(), needed = folders.size() * double(QFileInfo(w.DBName).size() + 1);
     LongWork(w).run(work, [&] { return qBound(0.0, (before - room()) / needed, 1.0); });
 }

@@ -23,6 +23,7 @@
 #include "mail/mail_pages.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/saver.h"
 #include "planning/time_page.h"
 #include "program/settings.h"
 #include "program/unsaved_text.h"
@@ -202,6 +203,7 @@ static DB::Opening openChosen(KavettaM &w) {
 }
 
 DB::Opening DB::OpenDB(KavettaM &w) {
+    w.Saves->finish();
     Database::keepTo({});
     w.DBOpenWentFine = false;
     const auto release = qScopeGuard([&] {
@@ -234,6 +236,7 @@ bool DB::openAndStart(KavettaM &w) {
         w.WatchDirTimer.start();
         comeWhenCalled(w);
         recoverEdits(w);
+        w.Saves->start();
     }
     return opening != Opening::EndProgram;
 }

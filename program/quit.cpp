@@ -8,6 +8,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/saver.h"
 #include "mainwindow/web.h"
 #include "media/player.h"
 #include "media/recording.h"
@@ -54,6 +55,8 @@ static bool SaveAndQuit(KavettaM &w) {
         if (w.RecordInProgress) w.RecordInProgress->stop();
         if (!storeLastFiles(w)) return false;
         const PausedTimers pause(w);
+        w.Saves->stop();  // or what is saved now would come back as unsaved
+        w.Saves->finish();
         try {
             KVTree::SaveTreeWidget(w);
             DFMngr::SaveDontForget(w);
@@ -61,7 +64,7 @@ static bool SaveAndQuit(KavettaM &w) {
             forgetUnsavedText(db);
             db.run("update Kavetta set DBName=:flgDBName", {{"flgDBName", w.DBName}});
         } catch (const Failure &failure) {  // the disk may be gone for good
-            if (!endAllTheSame(w, failure.html)) return false;
+            if (!endAllTheSame(w, failure.html)) return w.Saves->start(), false;
         }
         w.DBOpenWentFine = false;
         Database::keepTo({});

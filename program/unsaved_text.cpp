@@ -1,10 +1,7 @@
 #include "program/unsaved_text.h"
 
 #include <QCheckBox>
-#include <QElapsedTimer>
-#include <QLineEdit>
 #include <QTextEdit>
-#include <QTimer>
 
 #include "core/belongings.h"
 #include "core/kinds.h"
@@ -13,82 +10,87 @@
 #include "core/schema.h"
 #include "encryption/encryption.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/page_fields.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/saver.h"
 
 namespace {
 
 const QString table = "UnsavedText";
 
-class Keeper : public QTimer {
+// A page's words are taken and encrypted once for each change, whichever page has changed.
+class UnsavedPages {
 public:
-    explicit Keeper(KavettaM &w) : QTimer(&w), w(w) {
-        callOnTimeout([this] { look(); });
-        start(interval);
+    explicit UnsavedPages(KavettaM &w) : w(w) {}
+
+    QVariantList state() const {
+        QVariantList all;
+        if (w.DBOpenWentFine)
+            for (const Page &page : pages(w)) all << QVariant(stateOf(page));
+        return all;
+    }
+
+    Saver::Write copy() {
+        QVector<Row> rows;
         for (const Page &page : pages(w)) {
-            if (page.editor)
-                connect(page.editor->document(), &QTextDocument::modificationChanged, this, [this](bool modified) {
-                    if (!modified) start(0);  // saved, and not to come back once more
-                });
-            if (page.encrypt) connect(page.encrypt, &QCheckBox::toggled, this, [this] { start(0); });
+            Copy &last = copies[page.widget];
+            if (const QVariantList state = stateOf(page); state != last.state) last = {state, copyOf(page)};
+            if (!last.html.isEmpty()) rows << Row{page.widget->objectName(), titleOf(w, page.widget), last.html};
         }
+        return [rows](Database &db) -> Saver::Shown {
+            createTable(db, table);
+            db.run("delete from " + table);
+            db.insertAll(table, {"utPage", "utTitle", "utHTML"}, rows.size(), [&](int i) { return rows[i]; });
+            return {};
+        };
     }
 
 private:
-    void look() {
-        QElapsedTimer needed;
-        needed.start();
-        try {
-            for (const Page &page : pages(w))
-                if (w.DBOpenWentFine && page.editor && (page.save || page.savesItself)) store(page);
-        } catch (const Failure &) {  // saving by hand tells the reason
+    QVariantList stateOf(const Page &page) const {
+        if (!isChanged(w, page.widget)) return {};
+        QVariantList state = {Encrypt::isTicked(page)};
+        for (const QTextEdit *text : texts(page.widget)) state << text->document()->revision();
+        for (const QWidget *field : fields(page.widget)) {
+            const Content content = contentOf(field);
+            state << content.entered << content.rows;
         }
-        start(qMax(interval, 50 * int(needed.elapsed())));  // nobody waits for a very long text
+        return state;
     }
 
-    void store(const Page &page) {
-        const QTextDocument *text = page.editor->document();
-        const bool hasWords = text->isModified() && !text->isEmpty();
-        const QStringList fields = changedFields(w, page.widget);
-        const bool isUnsaved = hasWords || !fields.isEmpty();
-        const Work work(hasWords ? text->revision() : 0, fields, isUnsaved && Encrypt::isTicked(page));
-        if (stored.value(page.widget) == work) return;
-        const QString html = isUnsaved ? copyOf(page, fields) : QString();
-        Database db(w.DBName);
-        db.command("pragma busy_timeout = 100");
-        db.transaction([&] {
-            createTable(db, table);
-            db.run("delete from " + table + " where utPage = :page", {{"page", page.widget->objectName()}});
-            if (!html.isEmpty())
-                db.insert(table, {{"utPage", page.widget->objectName()},
-                                  {"utTitle", page.title ? page.title->text() : QString()},
-                                  {"utHTML", html}});
-        });
-        stored[page.widget] = work;
-    }
-
-    // The text with the fields below it; none when it is to be encrypted and can't be, which saving tells.
-    QString copyOf(const Page &page, const QStringList &fields) {
-        QString html = page.editor->toHtml();
-        for (const QString &field : fields)
-            html.insert(html.lastIndexOf("</body>"), "<p>" + field.toHtmlEscaped() + "</p>");
+    // None when it is to be encrypted and can't be, which saving tells.
+    QString copyOf(const Page &page) const {
+        const QString words = unsavedWords(w, page.widget);
         try {
-            return Encrypt::ifTicked(w, page, html);
+            return words.isEmpty() ? words : Encrypt::ifTicked(w, page, words);
         } catch (const Failure &) {
             return {};
         }
     }
 
-    static constexpr int interval = 5000;
+    struct Copy {
+        QVariantList state;
+        QString html;
+    };
     KavettaM &w;
-    using Work = std::tuple<int, QStringList, bool>;  // the text's revision, what stands in the fields, is it secret
-    QHash<const QWidget *, Work> stored;              // is in the table
+    QHash<const QWidget *, Copy> copies;
 };
 
 }  // namespace
 
-void storeUnsavedText(KavettaM &w) { new Keeper(w); }
+void storeUnsavedText(KavettaM &w) {
+    const auto all = std::make_shared<UnsavedPages>(w);
+    w.Saves->add(Saver::UnsavedText, {[all] { return all->state(); }, [all] { return all->copy(); }});
+    const auto soon = [&w] { w.Saves->soon(Saver::UnsavedText); };  // or what was saved would come back, or be read
+    QObject::connect(&w, &KavettaM::pageSettled, w.Saves, soon);
+    for (const Page &page : pages(w)) {
+        if (page.encrypt) QObject::connect(page.encrypt, &QCheckBox::toggled, w.Saves, soon);
+        if (page.savesItself && page.editor)
+            QObject::connect(page.editor->document(), &QTextDocument::modificationChanged, w.Saves, soon);
+    }
+}
 
 void bringBackUnsavedText(KavettaM &w) {
+    w.Saves->setStored(Saver::UnsavedText);
     Database db(w.DBName);
     if (!db.hasTable(table)) return;
     db.transaction([&] {

@@ -22,6 +22,7 @@
 #include "mail/mime.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/saver.h"
 #include "packages/packager.h"
 #include "planning/time_page.h"
 #include "tests/dialogs.h"
@@ -393,6 +394,7 @@ int main(int argc, char **argv) {
           }));
 
     w.DBOpenWentFine = true;
+    w.Saves->start();
     w.KVGui.tvKavetta->sortItems(0, Qt::DescendingOrder);
     print("  sorted, the longest wait while it saves itself", longestWait([] { QTest::qWait(6000); }));
     if (Database(big).value("select tiDisplayName from TreeItems").toString() != "Folder 99900")

@@ -1,5 +1,6 @@
 #include <QtTest>
 #include <csignal>
+#include <future>
 #include <sys/resource.h>
 
 #include "core/belongings.h"
@@ -86,6 +87,36 @@ private slots:
         QCOMPARE(number(), before);
         SetIDToUse(db);
         QCOMPARE(number(), before + 1);
+    }
+
+    void whatCanWaitGivesWay() {
+        Database::keepTo(file);
+        const auto closes = qScopeGuard([] { Database::keepTo({}); });
+        std::atomic<bool> writes = false;
+        auto later = std::async(std::launch::async, [&] {
+            return failureOf([&] {
+                Database db(file, Database::GivesWay);
+                db.transaction([&] {
+                    add(db, Entry::Note, 3);
+                    writes = true;
+                    db.run(QString("update DocObj set docDisplayName = (%1)").arg(neverEnds));
+                });
+            });
+        });
+        QTRY_VERIFY(writes);
+        QCOMPARE(Database(file).value("select count(*) from DocObj").toInt(), 0);  // nobody waits to read
+        QVERIFY(!Database::isFree(file));
+        Database db(file);
+        db.transaction([&] {
+            QVERIFY(later.get().contains("another program"));
+            add(db, Entry::Note, 3);
+            QElapsedTimer waited;
+            waited.start();
+            QVERIFY(!failureOf([&] { Database(file, Database::GivesWay).run("delete from DocObj"); }).isEmpty());
+            QVERIFY(waited.elapsed() < 2000);
+        });
+        QCOMPARE(db.value("select count(*) from DocObj").toInt(), 1);
+        QVERIFY(Database::isFree(file));
     }
 
     // Packages copy whole rows from one to the other.

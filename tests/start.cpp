@@ -106,10 +106,21 @@ private slots:
 
     void whatIsJottedDownIsStoredSoon() {
         start();
+        Database other(database);
+        other.command("begin immediate");  // for long, which the writer doesn't notice
         gui().tabMainL->setCurrentWidget(gui().tabDontForget);
         QTest::keyClicks(gui().txtDF, "Milk");
         gui().tabMainL->setCurrentWidget(gui().tabNotes);
         QTest::keyClicks(gui().txtScratchPad, "Eggs");
+        QElapsedTimer last;
+        qint64 longest = 0;
+        QTimer look;
+        look.callOnTimeout([&] { longest = qMax(longest, last.restart()); });
+        last.start();
+        look.start(10);
+        QTest::qWait(6000);
+        QVERIFY2(longest < 2000, qPrintable(QString::number(longest)));
+        other.command("rollback");
         const auto stored = [&](const QString &table) {
             return db().hasTable(table) ? db().value("select * from " + table).toString() : QString();
         };
@@ -121,13 +132,17 @@ private slots:
     void whatNobodySavedOutlivesACrash() {
         start();
         {
-            DialogAnswers answers({"Report"});
+            DialogAnswers answers({"Trip", "Report"});
+            gui().actionNewEmail->trigger();
+            gui().txtEmailSendTo->setText("bob@example.org");
+            QTest::keyClick(gui().txtEmailSendTo, Qt::Key_Return);  // and not a word yet
             gui().actionNewDocument->trigger();
         }
         QTest::keyClicks(gui().txtDocEditor, "Chapter one");
         gui().txtDocEditTitle->setText("Novel");
-        const auto kept = [&] {
-            return db().hasTable("UnsavedText") ? db().value("select max(utHTML) from UnsavedText").toString() : "";
+        const auto kept = [&]() -> QString {
+            if (!db().hasTable("UnsavedText")) return {};
+            return db().value("select utHTML from UnsavedText where utPage = 'stabDocEdit'").toString();
         };
         QTRY_VERIFY_WITH_TIMEOUT(kept().contains("Chapter one"), 20000);
         const QString crashed = database + ".crashed";
@@ -144,12 +159,18 @@ private slots:
             DialogAnswers answers({"YES", "ok"});
             restart();
         }
-        const auto found =
-            gui().tvKavetta->findItems("Novel, not saved (restored)", Qt::MatchRecursive | Qt::MatchExactly);
-        QCOMPARE(found.size(), 1);
-        emit gui().tvKavetta->itemDoubleClicked(found.first(), 0);
-        const QString words = gui().txtDocViewer->toPlainText();
-        QVERIFY(words.contains("Chapter one") && words.contains("Title: Novel"));
+        const auto wordsOf = [&](const QString &title) {
+            const auto found =
+                gui().tvKavetta->findItems(title + ", not saved (restored)", Qt::MatchRecursive | Qt::MatchExactly);
+            if (found.size() != 1) return QString("%1 times").arg(found.size());
+            gui().tvKavetta->setCurrentItem(found.first());
+            emit gui().tvKavetta->itemDoubleClicked(found.first(), 0);
+            return gui().txtDocViewer->toPlainText();
+        };
+        const QString mail = wordsOf("Trip");
+        QVERIFY2(mail.contains("bob@example.org"), qPrintable(mail));
+        const QString words = wordsOf("Novel");
+        QVERIFY2(words.contains("Chapter one") && words.contains("Title: Novel"), qPrintable(words));
     }
 
     void unusableFiles() {

@@ -10,6 +10,7 @@
 #include "mail/received.h"
 #include "mail/received_items.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/saver.h"
 #include "program/open_database.h"
 #include "tests/dialogs.h"
 #include "tree/navigate.h"
@@ -167,6 +168,8 @@ private slots:
     }
 
     void whatChangesIsSavedSoon() {
+        w().Saves->start();
+        const auto stop = qScopeGuard([this] { w().Saves->stop(); });
         QTreeWidgetItem *item = add(Root::Documents, 1001, "Draft");
         KVTree::SaveTreeWidget(w());
         item->setText(0, "Sent");
@@ -181,7 +184,6 @@ private slots:
     }
 
     void whatWasAddedSinceTheSaveIsBackOnceAfterACrash() {
-        w().DBOpenWentFine = false;  // nothing is saved by itself
         add(Root::Documents, 1001, "Saved");
         add(1001, 1006, "Saved and then deleted");
         KVTree::SaveTreeWidget(w());

@@ -167,23 +167,23 @@ void KVObject::Properties(KavettaM &w) {
         if (between(type, range.first, range.last)) format = range.label;
 
     const Kind &kind = kindOf(type);
-    const Row row = Database(w.DBName).row(QString("select * from %1 where %2=:DBID limit 1").arg(kind.table, kind.key),
-                                           {{"DBID", itemId(item)}});
-    qint64 size = 0;
-    for (const QVariant &column : row) {
-        if (column.isNull() || (column.type() != QVariant::ByteArray && column.type() != QVariant::String))
-            size += 4;
-        else
-            size += column.type() == QVariant::ByteArray ? column.toByteArray().size() : column.toString().size();
-    }
+    Database db(w.DBName);
+    QStringList sizes;  // told by the database, without reading a film
+    for (const Database::Column &column : db.columns(kind.table))
+        sizes << QString("iif(typeof(%1) in ('text', 'blob'), length(%1), 4)").arg(column.inSQL);
+    const Row row = db.row(
+        QString("select %1 as id, %2 as owner, %3 as format, %4 as size from %5 where %1=:DBID limit 1")
+            .arg(kind.key, kind.owner, kind.format.isEmpty() ? "''" : kind.format, sizes.join(" + "), kind.table),
+        {{"DBID", itemId(item)}});
     const bool isFile = format == "_none_" || type == Entry::Track || type >= 200;
-    if (!row.isEmpty() && isFile) format = row[kind.format].toString();
+    if (!row.isEmpty() && isFile) format = row["format"].toString();
 
     messageHtml(w,
                 QString("<b>Display name:</b> %1<br><b>DBID:</b> %2<br><b>Belongs or is child of DBID:</b> %3<br>"
                         "<b>FormatType:</b> %4<br><b>DBSize in bytes:</b> %5")
-                    .arg(item->text(0).toHtmlEscaped(), QString::number(row[kind.key].toInt()),
-                         QString::number(row[kind.owner].toInt()), format.toHtmlEscaped(), QString::number(size)),
+                    .arg(item->text(0).toHtmlEscaped(), QString::number(row["id"].toInt()),
+                         QString::number(row["owner"].toInt()), format.toHtmlEscaped(),
+                         QString::number(row["size"].toLongLong())),
                 "\t\t\t\t Properties \t\t\t\t");
 }
 

@@ -1,14 +1,11 @@
 #include "tree/stored_tree.h"
 
-#include <QElapsedTimer>
-#include <QTimer>
-#include <future>
-
 #include "core/kinds.h"
 #include "core/schema.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/saver.h"
 #include "tree/removal.h"
 #include "tree/tree.h"
 
@@ -113,14 +110,12 @@ public:
     QString file;  // that the tree was read from; it is saved into no other
     Rows rows;     // as that file has them
 
-    using Shown = std::function<void()>;             // in the window's thread, after the commit
-    using Write = std::function<Shown(Database &)>;  // in one transaction; touches neither widgets nor the window
     // Differs from the last one when there is something to store, and is empty when nothing may be stored.
     QVariantList state() const {
         if (file != w.DBName) return {};
         return {w.KVGui.tvKavetta->changes};
     }
-    Write copy();
+    Saver::Write copy();
     void takeIn();
 
 private:
@@ -130,17 +125,18 @@ private:
 };
 
 // What stands in the table is only written over when the window knows all of it.
-StoredTree::Write StoredTree::copy() {
+Saver::Write StoredTree::copy() {
     const int changes = w.KVGui.tvKavetta->changes;
     const bool isReceiving = w.RecvMailStatTimer.isActive();
-    return [=, this, shown = KVTree::TravelDownRootTree(*w.KVGui.tvKavetta), stored = rows](Database &db) -> Shown {
-        if (const auto news = newsFor(db, shown, stored))
-            return [=, this] {  // which is for the tree as it was; otherwise the next save meets it again
-                if (w.KVGui.tvKavetta->changes == changes) show(*news);
-            };
-        shortenJournal(db, shown, isReceiving);
-        return [this, written = writeTree(db, shown, stored)] { rows = written; };
-    };
+    return
+        [=, this, shown = KVTree::TravelDownRootTree(*w.KVGui.tvKavetta), stored = rows](Database &db) -> Saver::Shown {
+            if (const auto news = newsFor(db, shown, stored))
+                return [=, this] {  // which is for the tree as it was; otherwise the next save meets it again
+                    if (w.KVGui.tvKavetta->changes == changes) show(*news);
+                };
+            shortenJournal(db, shown, isReceiving);
+            return [this, written = writeTree(db, shown, stored)] { rows = written; };
+        };
 }
 
 void StoredTree::takeIn() {
@@ -166,92 +162,33 @@ void StoredTree::show(const News &news) {
     ++tree.changes;  // the tree on the screen is what counts, and is saved over it
 }
 
-// Saves the tree soon after each change, in a thread: a sorted one is written anew.
-class TreeSaver : public QTimer {
-public:
-    explicit TreeSaver(KavettaM &w) : QTimer(&w), w(w) {
-        setObjectName("treeSaver");
-        callOnTimeout([this] { look(); });
-        start(interval);
-    }
-    static TreeSaver &of(const KavettaM &w) {
-        return *static_cast<TreeSaver *>(w.findChild<QTimer *>("treeSaver", Qt::FindDirectChildrenOnly));
-    }
-
-    // Comes before anybody else reads or writes the stored tree.
-    void finish() {
-        if (!written.valid()) return;
-        try {
-            const StoredTree::Shown shown = written.get();
-            stored = writing;
-            shown();
-        } catch (const Failure &) {  // saving by hand and quitting tell the reason
-        }
-    }
-    void setStored() { stored = w.TreeInDB->state(); }
-    void save() {
-        finish();
-        while (stored != w.TreeInDB->state()) {
-            Database db(w.DBName);
-            const QVariantList state = w.TreeInDB->state();
-            const StoredTree::Write write = w.TreeInDB->copy();
-            const StoredTree::Shown shown = db.transaction([&] { return write(db); });
-            stored = state;
-            shown();
-        }
-    }
-
-private:
-    void look() {
-        if (written.valid() && written.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
-        finish();
-        const QVariantList state = w.TreeInDB->state();
-        if (!w.DBOpenWentFine || state.isEmpty() || state == stored) return;
-        QElapsedTimer needed;
-        needed.start();
-        const auto save = [file = w.DBName, write = w.TreeInDB->copy()] {
-            Database db(file);
-            db.command("pragma busy_timeout = 100");  // nobody waits for what can be done later
-            return db.transaction([&] { return write(db); });
-        };
-        writing = state;
-        written = std::async(std::launch::async, save);
-        start(qMax(interval, 50 * int(needed.elapsed())));  // a huge tree isn't noticed either
-    }
-
-    static constexpr int interval = 2000;
-    KavettaM &w;
-    QVariantList stored, writing;  // states of the tree
-    std::future<StoredTree::Shown> written;
-};
-
 void KVTree::saveWhileWorking(KavettaM &w) {
-    w.TreeInDB = new StoredTree(w);
-    new TreeSaver(w);
+    StoredTree *tree = w.TreeInDB = new StoredTree(w);
+    w.Saves->add(Saver::Tree, {[tree] { return tree->state(); }, [tree] { return tree->copy(); }});
 }
 
 void DB::ReadInTreeWidget(KavettaM &w) {
-    TreeSaver::of(w).finish();
+    w.Saves->finish();
     Database db(w.DBName);
     auto index = std::make_unique<ItemIndex>();
     KVTree::ItemsFor items([&](const TreeRow &row) { return newItem(*index, row); });
     w.TreeInDB->rows = readTree(db, [&](const TreeRow &row) { items << row; });
     w.KVGui.tvKavetta->replaceItems(items.take(), std::move(index));
     w.TreeInDB->file = w.DBName;
-    TreeSaver::of(w).setStored();
+    w.Saves->setStored(Saver::Tree);
 }
 
 void KVTree::SaveTreeWidget(KavettaM &w) {
     if (w.TreeInDB->state().isEmpty()) return;
     w.KVGui.tvKavetta->collapseAll();
-    TreeSaver::of(w).save();
+    w.Saves->save(Saver::Tree);
     Database db(w.DBName);
     createTable(db, "TreeviewLog");
     db.run(QString("delete from TreeviewLog") + (w.RecvMailStatTimer.isActive() ? " where tlType <> -1" : ""));
 }
 
 void KVTree::takeInMails(KavettaM &w) {
-    TreeSaver::of(w).finish();
+    w.Saves->finish();
     w.TreeInDB->takeIn();
 }
 

@@ -1,0 +1,83 @@
+#include "mainwindow/saver.h"
+
+#include "core/database.h"
+#include "mainwindow/kavettam.h"
+#include "mainwindow/long_work.h"
+
+static constexpr int rest = 2000;  // milliseconds
+
+static Saver::Shown store(const QString &file, Database::Mode mode, const Saver::Write &write) {
+    Database db(file, mode);
+    return db.transaction([&] { return write(db); });
+}
+
+Saver::Saver(KavettaM &w) : QTimer(&w), w(w) {
+    setInterval(rest);
+    callOnTimeout([this] { look(); });
+}
+
+void Saver::add(Part part, Source source) {
+    parts[part].source = std::move(source);
+    setStored(part);
+}
+
+void Saver::setStored(Part part) { parts[part].stored = parts[part].source.state(); }
+
+void Saver::soon(Part part) {
+    parts[part].pause = {};
+    if (isActive()) start(0);
+}
+
+void Saver::look() {
+    try {
+        if (writing && writing->done.wait_for(std::chrono::seconds(0)) == std::future_status::ready) end();
+        for (const Part part : {Tree, DontForget, ScratchPad, UnsavedText})
+            if (!writing && parts[part].pause.hasExpired()) begin(part);
+    } catch (const Failure &) {  // it comes again, as it still differs; saving by hand tells the reason
+    }
+    start(writing ? 100 : rest);
+}
+
+void Saver::begin(Part part) {
+    Kept &kept = parts[part];
+    QElapsedTimer needed;
+    needed.start();
+    const QVariantList state = kept.source.state();
+    if (!state.isEmpty() && state != kept.stored)
+        writing = {part, state, needed,
+                   std::async(std::launch::async, store, w.DBName, Database::GivesWay, kept.source.copy())};
+    kept.pause.setRemainingTime(qMax<qint64>(rest, 50 * needed.elapsed()));  // nobody waits for a huge tree
+}
+
+void Saver::end() {
+    Writing ended = *std::exchange(writing, {});
+    Kept &kept = parts[ended.part];
+    const QDeadlineTimer pause(5 * ended.needed.elapsed());  // nor do other programs
+    if (kept.pause < pause) kept.pause = pause;
+    const Shown shown = ended.done.get();
+    kept.stored = ended.state;
+    if (shown) shown();
+}
+
+void Saver::finish() {
+    if (!writing) return;
+    const Database::ComesFirst first;
+    try {
+        end();
+    } catch (const Failure &) {  // as above
+    }
+}
+
+void Saver::save(Part part) {
+    finish();
+    Kept &kept = parts[part];
+    for (;;) {
+        const QVariantList state = kept.source.state();
+        if (state.isEmpty() || state == kept.stored) return;
+        const Write write = kept.source.copy();
+        Shown shown;
+        LongWork(w).run([&] { shown = store(w.DBName, Database::ReadWrite, write); });
+        kept.stored = state;
+        if (shown) shown();
+    }
+}
