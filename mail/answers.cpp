@@ -24,6 +24,15 @@ static QVector<Address> without(QVector<Address> people, Test isOut) {
     return people;
 }
 
+// Who wrote the mail to whom, above its text; the user writes above that.
+static QString headerOf(const MailRecord &mail) {
+    const QString date = mail.moDateReceived.isEmpty() ? mail.moDateSend : mail.moDateReceived;
+    return QString(
+               "<br><hr size=2 width=\"100%\" align=left><b>From: </b>%1<br><b>To: </b>%2<br>"
+               "<b>Received at: </b>%3<hr size=2 width=\"100%\" align=left><br>")
+        .arg(mail.moSendByID.toHtmlEscaped(), mail.moReceivedByID.toHtmlEscaped(), date.toHtmlEscaped());
+}
+
 void Mail::Reply(KavettaM &w, int DBID) {
     Database db(w.DBName);
     const auto mail = readMail(db, DBID);
@@ -49,7 +58,8 @@ void Mail::Reply(KavettaM &w, int DBID) {
         return isUser(person) || std::any_of(to.begin(), to.end(), isIt);
     });
     const int others = mail->otherTo + mail->otherCc;
-    if (answer(w, DBID, DBID, to, cc) < 0 || others == 0) return;
+    const Copied answer = {.name = "OUT: ", .parent = DBID, .to = to, .cc = cc, .header = headerOf(*mail)};
+    if (!writeOnCopy(w, DBID, answer) || others == 0) return;
     messageHtml(w, QString("This email went to very many people. Your answer leaves out %1 of them.").arg(others));
 }
 
@@ -57,9 +67,16 @@ void Mail::Forward(KavettaM &w, int DBID, const QVector<Address> &people) {
     if (people.isEmpty()) return messageHtml(w, GetMsgHTML(3090), GetMsgText(3079));
     if (!canGetMail(w, people)) return;
     Database db(w.DBName);
+    const auto mail = readMail(db, DBID);
+    if (!mail) return;
     const auto contact = GetContactByEmailAddress(db, people.first().address);
     const bool hangs = contact && KVTree::TreeViewNodeSearchByID(w, contact->DBID);
-    answer(w, DBID, hangs ? contact->DBID : DBID, people, {});
+    writeOnCopy(w, DBID,
+                {.name = "OUT: ",
+                 .parent = hangs ? contact->DBID : DBID,
+                 .to = people,
+                 .cc = QVector<Address>(),
+                 .header = headerOf(*mail)});
 }
 
 // A small window with one line, which completes the names of the contacts
@@ -90,6 +107,7 @@ void Mail::EmailThis(KavettaM &w, QTreeWidgetItem *item) {
     if (!databaseIsOpen(w) || !item) return;
     if (!isForMails(itemType(item))) return message(w, 9130);
     const int DBID = itemId(item);
+    if (!saveFirst(w, {DBID})) return;
     QVector<Address> people = askRecipient(w);
     if (people.isEmpty()) return;
     Database db(w.DBName);
@@ -100,7 +118,7 @@ void Mail::EmailThis(KavettaM &w, QTreeWidgetItem *item) {
         prompt(w, GetMsgText(3081), item ? item->text(0) : "", {400, 100}, QLineEdit::Normal, GetMsgText(3080));
     if (!subject) return;
     w.KVGui.tvKavetta->goTo(KVTree::TreeViewNodeSearchByID(w, DBID));  // chosen to be sent, not to hold the mail
-    if (CreateNewEmail(w, *subject, people) < 0) return;
+    if (!CreateNewEmail(w, {.subject = subject, .to = people})) return;
     w.KVGui.tvKavetta->goTo(KVTree::TreeViewNodeSearchByID(w, DBID));
     w.AddAsEmailAttachment();
     w.KVGui.tvKavetta->goTo(KVTree::TreeViewNodeSearchByID(w, openObject(w.KVGui.stabEmailSend)));

@@ -89,6 +89,5 @@ QString Mail::ofStranger(Database &db, int moID, const QString &HTMLBody) {
     QHash<int, int> own;
     for (const Row &file : db.rows("select binID from binObj where binBelongsToID=:moID", {{"moID", moID}}))
         own[file["binID"].toInt()] = file["binID"].toInt();
-    const QString html = renumbered(withoutFlood(HTMLBody), own, Others::Go);
-    return hasTooManyTables(html) ? StripHTMLBody(html) : html;
+    return renumbered(withoutFlood(HTMLBody), own, Others::Go);
 }

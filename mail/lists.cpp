@@ -302,5 +302,5 @@ void KavettaM::on_actionConvertToFriendlyName_triggered(bool) {
     const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
     if (!item) return;
     const QString name = decodeHeader(item->text(0));
-    if (name != item->text(0)) KVObject::Rename(*this, itemId(item), name);
+    if (!name.trimmed().isEmpty() && name != item->text(0)) KVObject::Rename(*this, itemId(item), name);
 }

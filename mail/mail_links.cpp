@@ -4,6 +4,7 @@
 #include <QUrlQuery>
 
 #include "core/richtext.h"
+#include "editor/edit.h"
 #include "mail/mail_pages.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -14,9 +15,11 @@ static void writeLetter(KavettaM &w, const QUrl &link) {
     const QString to = link.path(QUrl::FullyDecoded) + ',' + wanted["to"];
     const auto subject = wanted["subject"].isEmpty() ? std::nullopt : std::optional(wanted["subject"].simplified());
     const auto people = [](const QString &list) { return typedAddresses(list).mid(0, mostPeople); };
-    if (Mail::CreateNewEmail(w, subject, people(to)) < 0) return;
-    w.ComboBoxFill(w.KVGui.cbxEmailSendCc, writeAddresses(people(wanted["cc"])));
-    w.KVGui.txtEmailEditor->insertPlainText(tamedText(wanted["body"].remove('\r')));
+    const QString words = tamedText(wanted["body"].remove('\r')).toHtmlEscaped().replace('\n', "<br>");
+    Mail::CreateNewEmail(w, {.subject = subject,
+                             .to = people(to),
+                             .cc = people(wanted["cc"]),
+                             .html = Edit::newText(w, words)});
 }
 
 class MailLinks : public QObject {

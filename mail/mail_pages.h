@@ -3,6 +3,7 @@
 #include <QString>
 #include <optional>
 
+#include "encryption/encryption.h"
 #include "mail/addresses.h"
 
 class KavettaM;
@@ -13,24 +14,42 @@ struct MailRecord;
 // The mail pages of the window: writing, reading, answering and the two lists. The records are in mail/mails.h.
 namespace Mail {
 
-// Writing: the page holds one stored mail. All of these leave it alone when the user cancels or the mail can't be read.
-// Gives its identifier, or -1. It hangs below the parent, or else where new things go.
-int CreateNewEmail(KavettaM &w, std::optional<QString> subject = {}, const QVector<Address> &to = {},
-                   std::optional<int> parent = {});
-// With AppendMode the text comes behind the one that is there; otherwise this is the mail that is written from now on.
-bool GetMailDataForEdit(KavettaM &w, int DBID, bool AppendMode);
-struct Saved {
-    int DBID;
-    QString subject;
+// Writing: the page holds a letter of the user's own, or one that was just sent. All of these leave it alone when the
+// user cancels or the mail can't be read.
+struct File {
+    QString name, mimeType;
+    QByteArray data;
 };
-std::optional<Saved> SaveEmail(KavettaM &w);  // with a contact for everybody it goes to
+struct New {
+    std::optional<QString> subject = {};  // asked for unless it is told
+    QVector<Address> to = {}, cc = {};
+    std::optional<int> parent = {};  // else it hangs where new things go
+    QString sender = {};             // the address of an account, else the one that was chosen last
+    QString header = {}, html = {};
+    QVector<File> files = {};
+};
+int CreateNewEmail(KavettaM &w, const New &mail = {});  // gives its identifier, or 0
+// Any other mail stays as it is: the user goes on in a copy with all its files. Gives its identifier, or 0.
+struct Copied {
+    QString name = {};  // what stands before its subject in the tree
+    std::optional<int> parent = {};
+    std::optional<QVector<Address>> to = {}, cc = {};
+    QString header = {};
+};
+int writeOnCopy(KavettaM &w, int DBID, const Copied &copied = {});
+// With AppendMode the text and the files come into the letter that is there; otherwise this is the mail that is written
+// from now on, or a copy of it.
+bool GetMailDataForEdit(KavettaM &w, int DBID, bool AppendMode);
+bool SaveEmail(KavettaM &w);  // with a contact for everybody it goes to
 
 // What a mail says: a page, or only words when it came so. None when it can't be decrypted.
 struct Text {
-    QString html, plain;                        // one of them
+    QString html, plain;  // one of them
     bool encrypted = false, isPrivate = false;  // with the private password
 };
-std::optional<Text> readText(KavettaM &w, const MailRecord &mail, bool mayAsk = true);
+enum class Tables { Few, All };  // of strangers: hundreds of cells on a page of their own take long
+std::optional<Text> readText(KavettaM &w, const MailRecord &mail, Tables tables = Tables::Few,
+                             Decrypt::OnFailure onFailure = Decrypt::OnFailure::Ask);
 
 // Reading
 bool GetMailDataForView(KavettaM &w, int DBID);
@@ -50,9 +69,6 @@ bool canGetMail(KavettaM &w, const QVector<Address> &people);  // tells the user
 // Whether objects of this type can be sent. Films are too large for any mailbox.
 bool isForMails(int EntryType);
 
-// Answering: a copy of the mail with all its files, which the user goes on to write
-// Gives its identifier, or -1.
-int answer(KavettaM &w, int DBID, int parent, const QVector<Address> &to, const QVector<Address> &cc);
 void Reply(KavettaM &w, int DBID);
 void Forward(KavettaM &w, int DBID, const QVector<Address> &people);
 void EmailThis(KavettaM &w, QTreeWidgetItem *item);  // an object of the tree, to somebody the user is asked for
@@ -60,6 +76,7 @@ void EmailThis(KavettaM &w, QTreeWidgetItem *item);  // an object of the tree, t
 // Sending and receiving: programs of their own do it, and the window looks every few seconds how far they are.
 void SendMail(KavettaM &w, int DBID);
 bool isOnItsWay(const KavettaM &w, int DBID);
+void showSending(KavettaM &w, const MailRecord &mail);  // how far it is, on the page where it is written
 void ReceiveMail(KavettaM &w);  // or stops it
 // After a crash they may still be at work, or have ended without the window. They are followed like others.
 void findReceiving(KavettaM &w);  // before the tree is read

@@ -20,6 +20,7 @@ struct MailRecord {
 
     bool isReceived() const { return moMStatus == "R"; }
 };
+inline const QString noSubject = "No subject was supplied by sender";  // the subject of a received one without any
 std::optional<MailRecord> readMail(Database &db, int DBID);
 void setReadStatus(Database &db, int DBID, const QString &status);  // "U" unread, "R" read
 

@@ -372,6 +372,7 @@ Message readMessage(const QByteArray &mail) {
     GMimeObject *const headers = parsed.get();
     const QString subject = headerOf(headers, "Subject");
     message.messageID = headerOf(headers, "Message-ID");
+    message.hasSubject = g_mime_header_list_get_header(g_mime_object_get_header_list(headers), "Subject");
     message.subject = cutName(decodeHeader(subject)).trimmed();
     message.from = headerOf(headers, "From");
     message.sender = senderOf(headers, message.from);

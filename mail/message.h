@@ -28,6 +28,7 @@ struct Attachment {
 struct Message {
     QString messageID;
     QString subject;
+    bool hasSubject = false;  // also an empty one
     QDateTime date;  // local time; invalid when the mail tells none
     QString from;    // the header as it stands
     Address sender;  // an empty address when the mail names nobody; its name is readable

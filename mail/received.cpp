@@ -19,6 +19,7 @@
 #include "core/track_tags.h"
 #include "mail/attachments.h"
 #include "mail/contacts.h"
+#include "mail/mails.h"
 #include "mail/received_items.h"
 
 namespace {
@@ -131,7 +132,7 @@ QString Received::ApplyFontReplacement(const QString &html, const Font &font) {
 Received::Mail Received::prepare(const QByteArray &source, const Font &font) {
     Mail mail{readMessage(source), {}, {}, {}, "_none_", 0};
     const Message &message = mail.message;
-    mail.subject = message.subject.isEmpty() ? "No subject was supplied by sender" : message.subject;
+    mail.subject = message.subject.isEmpty() ? noSubject : message.subject;
     mail.TextBody = message.text;
     mail.HTMLBody = message.html;
     if (!message.text.isEmpty() || !message.html.isEmpty()) {
@@ -293,7 +294,7 @@ int Received::Inbox::store(const Mail &mail) {
                           {"moRStatus", "U"},
                           {"moMStatus", "R"},
                           {"moDisplayName", mail.subject},
-                          {"moSubject", message.subject.isEmpty() ? "" : mail.subject},
+                          {"moSubject", message.hasSubject && message.subject.isEmpty() ? "" : mail.subject},
                           {"moDateSend", message.date.isValid() ? timeStamp(message.date) : now},
                           {"moDateReceived", now},
                           {"moToList", GetCcToList(message.to)},

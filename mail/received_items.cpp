@@ -32,7 +32,7 @@ QVector<NewTreeRow> Received::missingItems(Database &db) {
             mails + " union select mcID from MailContacts where cast(mcNotes as text) = '" + autoAdded +
             "' except select tiID from TreeItems)",
         "_folder.png");
-    add("select moBelongsToID as parent, moID as id, moType as type, moSubject as name from MailObj where moID in " +
+    add("select moBelongsToID as parent, moID as id, moType as type, moDisplayName as name from MailObj where moID in " +
             mails,
         "_mail-receive.png");
     if (!items.isEmpty()) {

@@ -158,6 +158,11 @@ void Mail::followSending(KavettaM &w) {
 
 bool Mail::isOnItsWay(const KavettaM &w, int DBID) { return w.SendMailStatTimer.isActive() && w.RepositionID == DBID; }
 
+void Mail::showSending(KavettaM &w, const MailRecord &mail) {
+    w.KVGui.btnSendEmail->setText(mail.moMStatus == "S" ? "Resend" : "Send");
+    w.KVGui.pbarEmailSendStatus->setVisible(mail.moID > 0 && mail.moID == w.RepositionID);
+}
+
 void Mail::SendMail(KavettaM &w, int DBID) {
     if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
@@ -172,6 +177,7 @@ void Mail::SendMail(KavettaM &w, int DBID) {
     if (!askPassword(w, *account, account->smtp)) return;
 
     if (!Encrypt::EncryptForOthers(w, DBID)) return;
+    showAnew(w);
     const QString begins = "Preparing mail and possible attachments";
     setStatus(w, "SendMail", begins);
     setMailOnItsWay(db, DBID);
@@ -220,14 +226,16 @@ void KavettaM::SendMailStatus() {
     SendMailStatTimer.stop();
     showProgress(bar, 0, 100, failed ? 50 : 100);
     Database db(DBName);
+    const auto mail = readMail(db, RepositionID);
+    const bool isHere = openObject(KVGui.stabEmailSend) == RepositionID;
+    bar->setVisible(isHere);
+    if (!isHere && mail) statusBar()->showMessage("\u201c" + mail->moSubject + "\u201d: " + status, failed ? 0 : 10000);
     setMailOnItsWay(db, 0);
     if (status == stoppedWhileSending) setMayHaveArrived(db, RepositionID, true);
     if (failed) return;
     RepositionSentEmail(RepositionID);
-    if (openObject(KVGui.stabEmailSend) == RepositionID) {
-        KVGui.btnSendEmail->setText("Resend");
-        if (KVGui.btnSendEmail->hasFocus()) KVGui.btnCreateNewEmail->setFocus();  // the next Return means no second one
-    }
+    showAnew(*this);  // the page says "Resend" now
+    if (isHere && KVGui.btnSendEmail->hasFocus()) KVGui.btnCreateNewEmail->setFocus();  // Return means no second one
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(*this, RepositionID))
         item->setIcon(0, KVTree::icon("_emailsent.png"));
     QStringList refused;
@@ -243,7 +251,8 @@ void KavettaM::RepositionSentEmail(int moID) {
     QTreeWidgetItem *mail = KVTree::TreeViewNodeSearchByID(*this, moID);
     QTreeWidgetItem *person = contact ? KVTree::TreeViewNodeSearchByID(*this, contact->DBID) : nullptr;
     if (!mail || !mail->parent() || !person || KVTree::isWithin(person, mail)) return;
-    mail->setText(0, "SENT: " + mail->text(0));
+    const QString sent = "SENT: ";
+    if (!mail->text(0).startsWith(sent)) mail->setText(0, sent + mail->text(0));
     {
         const ObjectTree::ComesBack back(*KVGui.tvKavetta);  // the user may be somewhere else by now
         mail->parent()->removeChild(mail);
@@ -273,20 +282,22 @@ void KavettaM::ReceiveMailStatus() {
 }
 
 void KavettaM::on_btnSendEmail_clicked(bool) {
-    const int DBID = openObject(KVGui.stabEmailSend);
-    if (DBID < 0) return message(*this, 3002);
-    if (Mail::isOnItsWay(*this, DBID)) return;  // the second click of two
+    QWidget *page = KVGui.stabEmailSend;
+    if (openObject(page) < 0) return message(*this, 3002);
+    if (Mail::isOnItsWay(*this, openObject(page)) && !isChanged(*this, page)) return;  // the second click of two
     if (KVGui.cbxEmailSender->count() == 0) return message(*this, 3003);
     if (KVGui.cbxEmailSender->currentIndex() < 0) return message(*this, 3250);
     for (QLineEdit *people : {KVGui.txtEmailSendTo, KVGui.txtEmailSendCc})
         if (!Mail::takeTyped(people)) return people->setFocus();
-    const auto saved = Mail::SaveEmail(*this);
-    if (!saved) return;
+    Database db(DBName);
+    const auto mail = readMail(db, openObject(page));
+    const bool isSentAgain = mail && mail->moMStatus == "S" && !isChanged(*this, page);  // as it is
+    if (!isSentAgain && !Mail::SaveEmail(*this)) return;
     if (KVGui.cbxEmailSendTo->count() == 0) {
         message(*this, 3004);
         return KVGui.txtEmailSendTo->setFocus();
     }
-    if (!saved->subject.isEmpty()) return Mail::SendMail(*this, saved->DBID);
+    if (!KVGui.txtEmailSendSubject->text().isEmpty()) return Mail::SendMail(*this, openObject(page));
     KVGui.txtEmailSendSubject->setFocus();
     statusBar()->showMessage("Type a subject, then send the email.", 5000);
 }

@@ -24,11 +24,11 @@ void insist(Work work) {
     }
 }
 
-// The account that the mail names. Of several with one address the latest counts.
+// The account that the mail names, if possible in the same letters. Of several with one address the latest counts.
 std::optional<Account> senderOf(Database &db, int moID) {
     const QVariant id = db.value(
-        "select maID from MailAccounts where lower(trim(maMailAddress)) = "
-        "(select lower(trim(moSendByID)) from MailObj where moID = :id) order by rowid desc limit 1",
+        "select maID from MailAccounts join MailObj on lower(trim(maMailAddress)) = lower(trim(moSendByID)) "
+        "where moID = :id order by trim(maMailAddress) = trim(moSendByID) desc, MailAccounts.rowid desc limit 1",
         {{"id", moID}});
     return id.isValid() ? readAccount(db, id.toInt()) : std::nullopt;
 }

@@ -66,6 +66,9 @@ Taken takeIn(Database &db, const QVector<ContactRecord> &people, int parent) {
         if (contact->Notes == autoAdded) {
             person.DBID = contact->DBID;
             person.IsBlocked = contact->IsBlocked;
+            // A name stays, which the user may have given. Only that of a mere address was made up.
+            if (!contact->MailAddress.startsWith(contact->NickName + '@', Qt::CaseInsensitive))
+                person.NickName = contact->NickName;
             contact = person;
         } else if (isSame() || words(*contact).contains(words(person))) {
             continue;

@@ -23,50 +23,27 @@ static void setRead(KavettaM &w, int DBID) {
     setReadStatus(db, DBID, "R");
 }
 
-static const HoldsObject reading([](const Ui_Kavetta &gui) -> Page {
-    return {.widget = gui.stabEmailView,
-            .editor = gui.txtEmailViewer,
-            .title = gui.txtEmailViewSubject,
-            .clear = [](KavettaM &w) { w.KVGui.lblEmailViewDateStampData->clear(); },
-            .besides = {gui.txtEmailViewForward},
-            .lists = {gui.cbxEmailViewTo, gui.cbxEmailViewCc}};
-});
-
-static void goOnWriting(KavettaM &w, int DBID) {
-    QWidget *page = w.KVGui.stabEmailSend;
-    showPage(w, page);
-    const bool isAtIt = openObject(page) == DBID && isChanged(w, page);
-    if (!isAtIt && !Mail::GetMailDataForEdit(w, DBID, false)) return;
+static void edit(KavettaM &w, int DBID) {
+    if (!Mail::GetMailDataForEdit(w, DBID, false)) return;
     setRead(w, DBID);
-    writeOnPage(w, page);
+    writeOnPage(w, w.KVGui.stabEmailSend);
 }
 
 static const Opens mails(
     {Entry::Email},
     [](KavettaM &w, int DBID) {
         Database db(w.DBName);
-        if (const auto mail = readMail(db, DBID); mail && mail->moMStatus == "N") return goOnWriting(w, DBID);
-        showPage(w, w.KVGui.stabEmailView);
+        if (const auto mail = readMail(db, DBID); mail && mail->moMStatus == "N") return edit(w, DBID);
         if (!Mail::GetMailDataForView(w, DBID)) return;
-        setRead(w, DBID);
         if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID)) item->setExpanded(true);  // its files
     },
-    goOnWriting,
+    edit,
     [](KavettaM &w, int DBID) {
         showPage(w, w.KVGui.stabEmailSend);
         if (Mail::GetMailDataForEdit(w, DBID, true)) setRead(w, DBID);
     });
 
 namespace {
-
-void empty(const Ui_Kavetta &gui) {
-    for (QComboBox *people : {gui.cbxEmailViewTo, gui.cbxEmailViewCc}) people->clear();
-    for (QLineEdit *field : {gui.txtEmailViewSubject, gui.txtEmailViewFrom}) field->clear();
-    gui.txtEmailViewFrom->setToolTip("");
-    gui.lblEmailViewDateStampData->clear();
-    gui.txtEmailViewer->clear();  // with the pictures of the mail before, which this one could name
-    setOpenObject(gui.stabEmailView, 0);
-}
 
 // The web and mail addresses in plain words
 void linkAddresses(QTextDocument *words) {
@@ -91,10 +68,68 @@ void linkAddresses(QTextDocument *words) {
     cursor.endEditBlock();
 }
 
+// All but its text
+void show(KavettaM &w, const MailRecord &mail, const QString &from) {
+    const Ui_Kavetta &gui = w.KVGui;
+    gui.txtEmailViewSubject->setText(mail.moSubject);
+    gui.txtEmailViewFrom->setText(from);
+    gui.txtEmailViewFrom->setToolTip(mail.moSendByID.toHtmlEscaped());
+    for (QLineEdit *field : {gui.txtEmailViewSubject, gui.txtEmailViewFrom}) field->setCursorPosition(0);
+    gui.lblEmailViewDateStampData->setText(mail.isReceived()        ? mail.moDateReceived
+                                           : mail.moMStatus == "S" ? mail.moDateSend
+                                                                   : "");
+    w.ComboBoxFill(gui.cbxEmailViewTo, mail.moToList);
+    w.ComboBoxFill(gui.cbxEmailViewCc, mail.moCcList);
+    gui.cbxEmailViewTo->others = mail.otherTo;
+    gui.cbxEmailViewCc->others = mail.otherCc;
+}
+
+Fill read(KavettaM &w, int DBID) {
+    const Ui_Kavetta &gui = w.KVGui;
+    if (DBID == 0) return [&w] { show(w, {}, ""); };
+    Database db(w.DBName);
+    const auto mail = readMail(db, DBID);
+    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
+    if (!mail && !item) throw Failure("This email is no longer in the database.");
+    // One that couldn't be received only has an item, which tells of that.
+    if (!mail)
+        return [&w, &gui, notice = item->text(0)] {
+            show(w, {}, "");
+            setWords(gui.txtEmailViewer, notice);
+        };
+    const auto text = Mail::readText(w, *mail);
+    if (!text) return {};
+    try {
+        setReadStatus(db, DBID, "R");
+    } catch (const Database::Locked &) {  // it can be read all the same
+    }
+    const TextWithPictures page = readPictures(w, Mail::SetImagesForEmail(text->html));
+    const auto sender = GetContactByEmailAddress(db, mail->moSendByID);
+    QString from = sender ? sender->NickName : mail->moSendByID;
+    // The name came with a mail, and may be that of somebody else.
+    if (sender && sender->Notes == autoAdded) from += " <" + mail->moSendByID + '>';
+    return [&w, &gui, mail = *mail, from, page, words = text->plain] {
+        show(w, mail, from);
+        if (!page.html.isEmpty()) return showHtml(gui.txtEmailViewer, page);
+        setWords(gui.txtEmailViewer, words);
+        linkAddresses(gui.txtEmailViewer->document());
+    };
+}
+
+const HoldsObject reading([](const Ui_Kavetta &gui) -> Page {
+    return {.widget = gui.stabEmailView,
+            .editor = gui.txtEmailViewer,
+            .title = gui.txtEmailViewSubject,
+            .read = read,
+            .lists = {gui.cbxEmailViewTo, gui.cbxEmailViewCc},
+            .waiting = {gui.txtEmailViewForward},
+            .type = Entry::Email};
+});
+
 }  // namespace
 
-std::optional<Mail::Text> Mail::readText(KavettaM &w, const MailRecord &mail, bool mayAsk) {
-    const auto onFailure = mayAsk ? Decrypt::OnFailure::Ask : Decrypt::OnFailure::Silent;
+std::optional<Mail::Text> Mail::readText(KavettaM &w, const MailRecord &mail, Tables tables,
+                                         Decrypt::OnFailure onFailure) {
     bool isPlain = hasNoPage(mail.moHTMLBody) && mail.moTextBody.trimmed().size() > 1;
     QString words = (isPlain ? mail.moTextBody : mail.moHTMLBody).trimmed();
     bool isEncrypted = false, isPrivate = false;
@@ -115,49 +150,23 @@ std::optional<Mail::Text> Mail::readText(KavettaM &w, const MailRecord &mail, bo
     }
     if (isPlain) return Text{{}, tamedText(words), isEncrypted, isPrivate};
     Database db(w.DBName);
-    return Text{mail.isReceived() ? ofStranger(db, mail.moID, words) : words, {}, isEncrypted, isPrivate};
+    if (mail.isReceived()) words = ofStranger(db, mail.moID, words);
+    if (mail.isReceived() && tables == Tables::Few && hasTooManyTables(words)) words = StripHTMLBody(words);
+    return Text{words, {}, isEncrypted, isPrivate};
 }
 
 bool Mail::GetMailDataForView(KavettaM &w, int DBID) {
-    const Ui_Kavetta &gui = w.KVGui;
-    if (openObject(gui.stabEmailView) != DBID) gui.txtEmailViewForward->clear();  // it was meant for another one
-    empty(gui);
-    Database db(w.DBName);
-    const auto mail = readMail(db, DBID);
-    const auto text = mail ? readText(w, *mail) : std::nullopt;
-    if (!text) return false;
-
-    gui.txtEmailViewSubject->setText(mail->moSubject);
-    gui.txtEmailViewSubject->setCursorPosition(0);
-    if (mail->isReceived()) gui.lblEmailViewDateStampData->setText(mail->moDateReceived);
-    if (mail->moMStatus == "S") gui.lblEmailViewDateStampData->setText(mail->moDateSend);
-    const auto sender = GetContactByEmailAddress(db, mail->moSendByID);
-    QString from = sender ? sender->NickName : mail->moSendByID;
-    // The name came with a mail, and may be that of somebody else.
-    if (sender && sender->Notes == autoAdded) from += " <" + mail->moSendByID + '>';
-    gui.txtEmailViewFrom->setText(from);
-    gui.txtEmailViewFrom->setCursorPosition(0);
-    gui.txtEmailViewFrom->setToolTip(mail->moSendByID.toHtmlEscaped());
-    w.ComboBoxFill(gui.cbxEmailViewTo, mail->moToList);
-    w.ComboBoxFill(gui.cbxEmailViewCc, mail->moCcList);
-    gui.cbxEmailViewTo->others = mail->otherTo;
-    gui.cbxEmailViewCc->others = mail->otherCc;
-
-    if (text->html.isEmpty()) {
-        setWords(gui.txtEmailViewer, text->plain);
-        linkAddresses(gui.txtEmailViewer->document());
-    } else {
-        showHtml(w, gui.txtEmailViewer, SetImagesForEmail(text->html));
-    }
-    setOpenObject(gui.stabEmailView, DBID);
-    return true;
+    QWidget *page = w.KVGui.stabEmailView;
+    // One that stayed locked is tried again.
+    if (Decrypt::holdsPGPMessage(w.KVGui.txtEmailViewer->toPlainText())) turnTo(w, page, 0);
+    return turnTo(w, page, DBID);
 }
 
 QString Mail::GetMailDataOnly(KavettaM &w, int DBID) {
     Database db(w.DBName);
     const auto mail = readMail(db, DBID);
     if (!mail) return "";
-    const auto text = readText(w, *mail, false);
+    const auto text = readText(w, *mail, Tables::Few, Decrypt::OnFailure::Silent);
     if (!text) return GetMsgText(3557);
     return text->html.isEmpty() ? Qt::convertFromPlainText(text->plain) : text->html;
 }

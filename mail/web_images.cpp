@@ -98,7 +98,7 @@ void Mail::GetImagesForEmail(KavettaM &w) {
         for (QByteArray &picture : pictures) picture = Encrypt::EncryptData(picture, password);
     const auto added = db.transaction([&] { return storePictures(db, DBID, html, images, pictures, encrypted); });
     for (const Object &picture : added) showNew(w, picture, "_image.png");
-    if (GetMailDataForView(w, DBID)) setReadStatus(db, DBID, "R");
+    showAnew(w);
 }
 
 void KavettaM::on_btnEmailViewShowImages_clicked(bool) { Mail::GetImagesForEmail(*this); }

@@ -3,9 +3,12 @@
 #include <QStatusBar>
 #include <QTextDocumentFragment>
 
+#include "core/belongings.h"
+#include "core/formats.h"
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/references.h"
+#include "core/richtext.h"
 #include "editor/documents.h"
 #include "editor/edit.h"
 #include "editor/insert_images.h"
@@ -30,122 +33,136 @@
 
 static void attach(KavettaM &w, int DBID);
 
-static void save(KavettaM &w) {
-    const QWidget *page = w.KVGui.stabEmailSend;
-    openObject(page) < 0 && isChanged(w, page) ? void(Mail::CreateNewEmail(w)) : void(Mail::SaveEmail(w));
-}
-
-// The last run's progress and its button belong to the mail that was there.
-static void prepare(const Ui_Kavetta &gui) {
-    for (QWidget *field :
-         std::initializer_list<QWidget *>{gui.txtEmailSendTo, gui.txtEmailSendCc, gui.txtEmailSendSubject})
-        field->setEnabled(true);
-    gui.btnSendEmail->setText("Send");
-    gui.pbarEmailSendStatus->setFormat("");
-    gui.pbarEmailSendStatus->hide();
-}
-
-static const HoldsObject writing([](const Ui_Kavetta &gui) -> Page {
-    return {.widget = gui.stabEmailSend,
-            .editor = gui.txtEmailEditor,
-            .title = gui.txtEmailSendSubject,
-            .savesItself = save,
-            .attach = attach,
-            .clear = [](KavettaM &w) { prepare(w.KVGui); },
-            .besides = {gui.txtEmailSendTo, gui.txtEmailSendCc},
-            .lists = {gui.cbxEmailSendTo, gui.cbxEmailSendCc},
-            .encrypt = gui.chkEmailSendEncrypt,
-            .type = Entry::Email};
-});
-
 namespace {
 
 QString nameFor(const QString &subject) { return subject.isEmpty() ? "Untitled" : subject; }
 
-void fillPeople(KavettaM &w, QComboBox *box, const QVector<Address> &people) {
-    box->clear();
-    if (!people.isEmpty()) w.ComboBoxFill(box, writeAddresses(people));
+// The user's own, which nobody has got yet. Whoever writes on any other mail does it in a copy.
+bool isDraft(const KavettaM &w, const MailRecord &mail) {
+    return !mail.isReceived() && mail.moMStatus != "S" && !Mail::isOnItsWay(w, mail.moID);
 }
 
-// A letter that was begun leaves from the account that it was written with. When that is gone, the user chooses another
-// one. What is new leaves from the account that the old mail came to.
-void chooseSender(const Ui_Kavetta &gui, const MailRecord &mail) {
-    const bool isBegun = !mail.isReceived() && !mail.moSendByID.isEmpty();
-    const QString address = (isBegun ? mail.moSendByID : mail.moReceivedByID).trimmed();
-    const int account = gui.cbxEmailSender->findData(address, TypeRole, Qt::MatchFixedString);
-    gui.cbxEmailSender->setCurrentIndex(isBegun ? account : qMax(0, account));
+int accountOf(const Ui_Kavetta &gui, const QString &address) {
+    return gui.cbxEmailSender->findData(address.trimmed(), TypeRole, Qt::MatchFixedString);
+}
+
+// Where a copy of a mail hangs
+int besides(KavettaM &w, int DBID) {
+    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
+    return item && item->parent() ? itemId(item->parent()) : int(Root::Contacts);
+}
+
+// What is stored of a mail that is being written
+struct Letter {
+    QString subject, sender, to, cc;  // the sender is the address of an account, or nobody
+    QString html, words;
+    int size;
+    std::function<void()> storeFiles = [] {};
+};
+
+Letter letterOnPage(KavettaM &w, Database &db) {
+    const Ui_Kavetta &gui = w.KVGui;
+    const Encrypt::PageText text = Encrypt::textOf(w, db, gui.stabEmailSend);
+    return {.subject = gui.txtEmailSendSubject->text(),
+            .sender = gui.cbxEmailSender->currentData(TypeRole).toString(),
+            .to = w.ComboBox2List(gui.cbxEmailSendTo),
+            .cc = w.ComboBox2List(gui.cbxEmailSendCc),
+            .html = text.html,
+            .words = text.words,
+            .size = text.size,
+            .storeFiles = text.storeFiles};
+}
+
+// A letter to nobody keeps its owner, and one whose account is gone its sender.
+void write(const Ui_Kavetta &gui, Database &db, int DBID, const Letter &letter, int owner = 0) {
+    const QString from = gui.cbxEmailSender->itemText(accountOf(gui, letter.sender)).trimmed();
+    MimePart message = multipart("alternative");
+    message.add("Subject", letter.subject).add("From", from + " <" + letter.sender + ">").add("To", letter.to);
+    message.parts << textPart("plain", letter.words) << textPart("html", letter.html);
+    db.run(
+        "update MailObj set moBelongsToID=iif(:owner, :owner, moBelongsToID), moSizeExclAttachments=:size, "
+        "moSizeInclAttachments=:size, monofAttachments=0, moMsgID='', moRStatus='R', moMStatus='N', "
+        "moDisplayName=:subject, moSubject=:subject, moDateSend='', moDateReceived='', moToList=:to, moCcList=:cc, "
+        "moSendByID=iif(:sender='', moSendByID, :sender), moReceivedByID=:first, moAttachmentIDs='0', "
+        "moBodyFormat='emailhtml', moTextBody=:text, moHTMLBody=:html, moData=:data where moID=:DBID",
+        {{"owner", owner},
+         {"size", letter.size},
+         {"subject", letter.subject},
+         {"to", letter.to},
+         {"cc", letter.cc},
+         {"sender", letter.sender},
+         {"first", letter.to.section(';', 0, 0)},
+         {"text", letter.words},
+         {"html", letter.html},
+         {"data", QString::fromLatin1(message.toBytes())},
+         {"DBID", DBID}});
+}
+
+// In a copy of this mail, with all its files
+QVector<Copy> writeCopy(const Ui_Kavetta &gui, Database &db, int DBID, Letter letter, const QString &name, int parent) {
+    return db.transaction([&] {
+        const QVector<Copy> copies = copyObject(db, DBID, Entry::Email, name, parent);
+        QHash<int, int> newIDs;
+        for (const Copy &copy : copies) newIDs[copy.original] = copy.id;
+        letter.html = renumbered(letter.html, newIDs, Others::Stay);
+        if (Encrypt::isEncrypted(letter.html.toUtf8())) letter.words = letter.html;
+        const int copy = copies.first().id;
+        db.update("MailObj", {"moID", copy}, {{"moSendByID", ""}});
+        write(gui, db, copy, letter);
+        db.update("MailObj", {"moID", copy}, {{"moDisplayName", name}});
+        return copies;
+    });
+}
+int showCopy(KavettaM &w, const QVector<Copy> &copies, bool isSecret) {
+    showCopies(w, copies);
+    const int DBID = copies.first().id;
+    if (isSecret) Encrypt::EncryptTreeItem(w, DBID, Entry::Email, w.PasswdPublic);  // its files, too
+    w.KVGui.tvKavetta->goTo(w.KVGui.tvKavetta->find(DBID));  // what is deleted now is the copy, not the mail
+    return DBID;
 }
 
 // Of a mail that the user goes on with. Its words go out with the password for sharing, and whoever has sent them knows
 // that one: he may want to read what the private password alone should open.
-std::optional<Mail::Text> readToSend(KavettaM &w, const MailRecord &mail) {
-    const auto text = Mail::readText(w, mail);
+std::optional<Mail::Text> readToSend(KavettaM &w, const MailRecord &mail, Mail::Tables tables = Mail::Tables::Few) {
+    const auto text = Mail::readText(w, mail, tables);
     const bool isSecret = text && text->isPrivate && mail.isReceived();
     return isSecret && !askToOpen(w, 4951, mail.moSubject) ? std::nullopt : text;
 }
 
-void setText(KavettaM &w, const Mail::Text &text) {
-    QTextEdit *editor = w.KVGui.txtEmailEditor;
-    editor->clear();
-    editor->setAcceptRichText(!text.html.isEmpty() || text.plain.isEmpty());
-    if (text.html.isEmpty()) return setWords(editor, text.plain);
-    showHtml(w, editor, text.html);
+QString asHtml(const QString &words) {
+    return "<p style=\"white-space: pre-wrap\">" + tamedText(words).toHtmlEscaped() + "</p>";
 }
 
-void addText(KavettaM &w, const Mail::Text &text) {
-    QTextEdit *editor = w.KVGui.txtEmailEditor;
-    if (text.encrypted) w.KVGui.chkEmailSendEncrypt->setChecked(true);
-    const QString words = "<p style=\"white-space: pre-wrap\">" + text.plain.toHtmlEscaped() + "</p>";
-    Doc::append(w, editor, text.html.isEmpty() ? words : text.html);
+// A new mail says what an old one or an appointment does, with a header above that
+QString pageWith(const Ui_Kavetta &gui, const QString &header, const QString &html, bool isOfStranger = false) {
+    RichText page;
+    page.isMail = true;
+    page.setDefaultFont(gui.txtEmailEditor->document()->defaultFont());
+    page.setHtml(html);
+    if (isOfStranger) clearPageColor(&page);
+    RichText::insertHtml(QTextCursor(&page), header);
+    return page.toHtml();
 }
 
-void showMail(KavettaM &w, const MailRecord &mail, const Mail::Text &text) {
+Fill read(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
-    setOpenObject(gui.stabEmailSend, 0);
-    prepare(gui);
-    gui.txtEmailSendSubject->setText(mail.moSubject);
-    gui.txtEmailSendTo->clear();
-    gui.txtEmailSendCc->clear();
-    fillPeople(w, gui.cbxEmailSendTo, readAddresses(mail.moToList));
-    fillPeople(w, gui.cbxEmailSendCc, readAddresses(mail.moCcList));
-    chooseSender(gui, mail);
-    gui.chkEmailSendEncrypt->setChecked(text.encrypted);
-    setText(w, text);
-    if (mail.isReceived()) clearPageColor(gui.txtEmailEditor->document());
-}
-
-// A letter to nobody keeps its owner, and one whose account is gone its sender.
-void store(KavettaM &w, Database &db, int DBID, int owner, const Encrypt::PageText &mail) {
-    const Ui_Kavetta &gui = w.KVGui;
-    mail.storeFiles();
-    const QString sender = gui.cbxEmailSender->currentData(TypeRole).toString();
-    const QString subject = gui.txtEmailSendSubject->text();
-    const QString to = w.ComboBox2List(gui.cbxEmailSendTo), cc = w.ComboBox2List(gui.cbxEmailSendCc);
-    const QString from = gui.cbxEmailSender->currentText().trimmed() + " <" + sender + ">";
-    MimePart message = multipart("alternative");
-    message.add("Subject", subject).add("From", from).add("To", to);
-    message.parts << textPart("plain", mail.words) << textPart("html", mail.html);
-    const int changed = db.run(
-        "update MailObj set moType=2, moBelongsToID=iif(:owner, :owner, moBelongsToID), moSizeExclAttachments=:size, "
-        "moSizeInclAttachments=:size, "
-        "monofAttachments=0, moMsgID='', moRStatus='', moMStatus='N', moDisplayName=:subject, moSubject=:subject, "
-        "moDateSend='', moDateReceived='', moToList=:to, moCcList=:cc, "
-        "moSendByID=iif(:sender='' and moMStatus!='R', moSendByID, :sender), moReceivedByID=:first, "
-        "moAttachmentIDs='0', moBodyFormat='emailhtml', moTextBody=:text, moHTMLBody=:html, moData=:data "
-        "where moID=:DBID",
-        {{"owner", owner},
-         {"size", mail.size},
-         {"subject", subject},
-         {"to", to},
-         {"cc", cc},
-         {"sender", sender},
-         {"first", to.section(';', 0, 0)},
-         {"text", mail.words},
-         {"html", mail.html},
-         {"data", QString::fromLatin1(message.toBytes())},
-         {"DBID", DBID}});
-    if (changed == 0)
-        throw Failure("This email is no longer in the database, so it was not saved. Copy its text into a new email.");
+    if (DBID == 0) return [&w] { Mail::showSending(w, {}); };
+    Database db(w.DBName);
+    const auto mail = readMail(db, DBID);
+    if (!mail) throw Failure("This email is no longer in the database.");
+    const auto text = Mail::readText(w, *mail);
+    if (!text) return {};
+    const TextWithPictures page = readPictures(w, text->html);
+    return [&w, &gui, mail = *mail, text = *text, page] {
+        gui.txtEmailSendSubject->setText(mail.moSubject);
+        w.ComboBoxFill(gui.cbxEmailSendTo, mail.moToList);
+        w.ComboBoxFill(gui.cbxEmailSendCc, mail.moCcList);
+        // When the account is gone that it was written with, the user chooses another one.
+        gui.cbxEmailSender->setCurrentIndex(mail.moSendByID.isEmpty() ? 0 : accountOf(gui, mail.moSendByID));
+        gui.chkEmailSendEncrypt->setChecked(text.encrypted);
+        text.html.isEmpty() ? setWords(gui.txtEmailEditor, text.plain) : showHtml(gui.txtEmailEditor, page);
+        Mail::showSending(w, mail);
+    };
 }
 
 // Everybody who gets the mail is in the address book and in the tree. Gives the contact of the last one, 0 for nobody.
@@ -172,198 +189,203 @@ int ownerAmong(Database &db, KavettaM &w, const QVector<Address> &people, QVecto
     return owner;
 }
 
-// The mail on the page stays as it came: the user goes on in a copy with all its files, which gets its text when it is
-// saved.
-int writeOnCopy(KavettaM &w, int DBID, const QString &name, int parent) {
-    const Ui_Kavetta &gui = w.KVGui;
-    Database db(w.DBName);
-    QVector<Copy> copies;
-    db.transaction([&] {
-        copies = copyObject(db, DBID, Entry::Email, name, parent);
-        db.run(
-            "update MailObj set moMStatus='N', moRStatus='R', moTextBody='', moHTMLBody='', moData='' where moID=:id",
-            {{"id", copies.first().id}});
-    });
-    showCopies(w, copies);
-    QHash<int, int> newIDs;
-    for (const Copy &copy : copies) newIDs[copy.original] = copy.id;
-    const QString html = gui.txtEmailEditor->toHtml(), own = renumbered(html, newIDs, Others::Stay);
-    if (own != html) {
-        QTextCursor caret = gui.txtEmailEditor->textCursor();
-        const int place = caret.position();
-        showHtml(w, gui.txtEmailEditor, own);
-        caret.setPosition(qMin(place, gui.txtEmailEditor->document()->characterCount() - 1));
-        gui.txtEmailEditor->setTextCursor(caret);
-    }
-    const int draft = copies.first().id;
-    setOpenObject(gui.stabEmailSend, draft);
-    gui.txtEmailEditor->document()->setModified(true);  // until it is stored, which can fail
-    gui.tvKavetta->goTo(gui.tvKavetta->find(draft));    // what is deleted now is the copy, not the mail
-    return draft;
+// A picture that the text shows and another object owns would not be sent.
+void takePicturesIn(KavettaM &w, int DBID) {
+    QTextEdit *editor = w.KVGui.txtEmailEditor;
+    const QString html = editor->toHtml(), own = withOwnPictures(w, DBID, html);
+    if (own == html) return;
+    const int place = editor->textCursor().position();
+    showHtml(w, editor, own);
+    editor->document()->setModified(true);  // until it is stored, which can fail
+    QTextCursor caret = editor->textCursor();
+    caret.setPosition(qMin(place, editor->document()->characterCount() - 1));
+    editor->setTextCursor(caret);
 }
 
-// What the user attaches goes into his own mail, and never into one that he received: that becomes a draft first.
-int mailToWrite(KavettaM &w) {
-    const QWidget *page = w.KVGui.stabEmailSend;
+int save(KavettaM &w, int DBID) {
+    const Ui_Kavetta &gui = w.KVGui;
     Database db(w.DBName);
-    if (const auto mail = readMail(db, openObject(page)); mail && mail->isReceived()) Mail::SaveEmail(w);
-    return openObject(page);
+    const auto mail = readMail(db, DBID);
+    if (!mail)
+        throw Failure("This email is no longer in the database, so it was not saved. Copy its text into a new email.");
+    for (QLineEdit *people : {gui.txtEmailSendTo, gui.txtEmailSendCc}) Mail::takeTyped(people);
+    const bool isOwn = isDraft(w, *mail);
+    if (isOwn) takePicturesIn(w, DBID);
+    const Letter letter = letterOnPage(w, db);
+    const QString name = nameFor(letter.subject);
+    QVector<Copy> copies;
+    QVector<Object> people;
+    db.transaction([&] {
+        const int owner = ownerAmong(db, w, readAddresses(letter.to), people);
+        if (!isOwn) return void(copies = writeCopy(gui, db, DBID, letter, name, besides(w, DBID)));
+        letter.storeFiles();
+        write(gui, db, DBID, letter, owner);
+    });
+    for (const Object &contact : qAsConst(people)) showNew(w, contact, "_folder.png");
+    if (!people.isEmpty()) DB::ReadInMailContacts(w);  // the next mail offers them
+    if (!isOwn) DBID = showCopy(w, copies, gui.chkEmailSendEncrypt->isChecked());
+    if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID)) item->setText(0, name);
+    tellSaved(w, name);
+    return DBID;
+}
+
+const HoldsObject writing([](const Ui_Kavetta &gui) -> Page {
+    return {.widget = gui.stabEmailSend,
+            .editor = gui.txtEmailEditor,
+            .title = gui.txtEmailSendSubject,
+            .read = read,
+            .save = save,
+            .attach = attach,
+            .lists = {gui.cbxEmailSendTo, gui.cbxEmailSendCc},
+            .waiting = {gui.txtEmailSendTo, gui.txtEmailSendCc},
+            .encrypt = gui.chkEmailSendEncrypt,
+            .type = Entry::Email};
+});
+
+// The letter that gets what the user attaches: his own, and never one that was sent. 0 when there is none.
+int letterToFill(KavettaM &w) {
+    QWidget *page = w.KVGui.stabEmailSend;
+    Database db(w.DBName);
+    const auto mail = readMail(db, openObject(page));
+    if (!mail) return message(w, 3002), 0;
+    return isDraft(w, *mail) || save(w, page) ? openObject(page) : 0;
 }
 
 }  // namespace
 
-int Mail::CreateNewEmail(KavettaM &w, std::optional<QString> subject, const QVector<Address> &to,
-                         std::optional<int> parent) {
-    if (!databaseIsOpen(w)) return -1;
+int Mail::CreateNewEmail(KavettaM &w, const New &mail) {
+    if (!databaseIsOpen(w)) return 0;
     const Ui_Kavetta &gui = w.KVGui;
-    if (!subject) subject = prompt(w, GetMsgText(3078), {}, {400, 100}, QLineEdit::Normal, GetMsgText(3077));
-    if (!subject) return -1;
-    // Whoever has begun to write on the empty page goes on in the new mail.
-    const bool begun = openObject(gui.stabEmailSend) < 0 && isChanged(w, gui.stabEmailSend);
-    if (!begun && !mayLeave(w, gui.stabEmailSend)) return -1;
+    const auto subject = mail.subject ? mail.subject
+                                      : prompt(w, GetMsgText(3078), {}, {400, 100}, QLineEdit::Normal, GetMsgText(3077));
+    if (!subject) return 0;
+    const int made = turnToNew(w, gui.stabEmailSend, [&] {
+        const QString html = pageWith(gui, mail.header, mail.html.isEmpty() ? Edit::newText(w, "") : mail.html);
+        const int account = qMax(0, gui.cbxEmailSender->currentIndex());
+        Letter letter{.subject = NameSanatize(*subject),
+                      .sender = mail.sender.isEmpty() ? gui.cbxEmailSender->itemData(account, TypeRole).toString()
+                                                      : mail.sender,
+                      .to = writeAddresses(mail.to),
+                      .cc = writeAddresses(mail.cc),
+                      .html = html,
+                      .words = wordsOf(html),
+                      .size = html.size()};
+        Database db(w.DBName);
+        Object added;
+        OwnText text;
+        QVector<Object> files;
+        db.transaction([&] {
+            added = addObject(db, mail.parent ? *mail.parent : placeForNew(w, Root::Contacts), Entry::Email,
+                              nameFor(letter.subject), {{"moBelongsToID", Root::Contacts}});
+            text = withOwnPictures(db, added.id, letter.html);
+            letter.html = text.html;
+            write(gui, db, added.id, letter);
+            for (const File &file : mail.files) {
+                const Format format = GetFormatType(file.mimeType);
+                files << SaveBinData(db, added.id, file.name, file.name, format.EntryType, format.FormatData, file.data);
+                db.update("binObj", {"binID", files.last().id}, {{"binBelongsToID", added.id}});
+            }
+        });
+        showMade(w, added, "_email.png");
+        showCopies(w, text.pictures);
+        for (const Object &file : qAsConst(files)) showNew(w, file, iconOfFile(file.name));
+        return added;
+    });
+    if (made) writeOnPage(w, gui.stabEmailSend);
+    return made;
+}
 
-    if (openObject(gui.stabEmailSend) > 0) gui.chkEmailSendEncrypt->setChecked(false);  // that was for the mail before
-    if (!begun) {
-        setOpenObject(gui.stabEmailSend, 0);  // first: if the new one can't be stored, the old one isn't an empty page
-        setWords(gui.txtEmailEditor, {});
-    }
-    Database db(w.DBName);
-    const Encrypt::PageText text = Encrypt::textOf(w, db, gui.stabEmailSend);  // or all stays as it is
-    prepare(gui);
-    for (QLineEdit *field : {gui.txtEmailSendTo, gui.txtEmailSendCc}) field->clear();
-    for (QComboBox *people : {gui.cbxEmailSendTo, gui.cbxEmailSendCc}) people->clear();
-    gui.txtEmailSendSubject->setText(NameSanatize(*subject));
-    gui.txtEmailEditor->setAcceptRichText(true);
-    fillPeople(w, gui.cbxEmailSendTo, to);
-    if (!begun) gui.cbxEmailSender->setCurrentIndex(0);  // the default account
-    const QString written = gui.txtEmailSendSubject->text();
-    const Object mail = addObject(db, parent ? *parent : placeForNew(w, Root::Contacts), Entry::Email, nameFor(written),
-                                  {{"moBelongsToID", Root::Contacts},
-                                   {"moSubject", written},
-                                   {"moSizeExclAttachments", text.size},
-                                   {"moSizeInclAttachments", text.size},
-                                   {"moMStatus", "N"},
-                                   {"moToList", writeAddresses(to)},
-                                   {"moAttachmentIDs", "0"},
-                                   {"moBodyFormat", "emailhtml"},
-                                   {"moTextBody", text.words},
-                                   {"moHTMLBody", text.html}});
-    showMade(w, mail, "_email.png");
-    setOpenObject(gui.stabEmailSend, mail.id);
-    writeOnPage(w, gui.stabEmailSend);
-    return mail.id;
+int Mail::writeOnCopy(KavettaM &w, int DBID, const Copied &copied) {
+    const Ui_Kavetta &gui = w.KVGui;
+    const int made = turnToNew(w, gui.stabEmailSend, [&]() -> Object {
+        Database db(w.DBName);
+        const auto mail = readMail(db, DBID);
+        const auto text = mail ? readToSend(w, *mail) : std::nullopt;
+        if (!text) return {};
+        const QString html = pageWith(gui, copied.header, text->html.isEmpty() ? asHtml(text->plain) : text->html,
+                                      mail->isReceived());
+        // It leaves from the account that the mail came to.
+        const int account = accountOf(gui, mail->isReceived() ? mail->moReceivedByID : mail->moSendByID);
+        Letter letter{.subject = mail->moSubject == noSubject ? "" : mail->moSubject,
+                      .sender = gui.cbxEmailSender->itemData(qMax(0, account), TypeRole).toString(),
+                      .to = copied.to ? writeAddresses(*copied.to) : mail->moToList,
+                      .cc = copied.cc ? writeAddresses(*copied.cc) : mail->moCcList,
+                      .html = html,
+                      .words = wordsOf(html),
+                      .size = html.size()};
+        if (text->encrypted) letter.html = Encrypt::EncryptText(html, w.PasswdPublic);
+        const QString name = copied.name + nameFor(letter.subject);
+        const QVector<Copy> copies = writeCopy(gui, db, DBID, letter, name, copied.parent.value_or(besides(w, DBID)));
+        showCopy(w, copies, text->encrypted);
+        return copies.first();
+    });
+    if (made) writeOnPage(w, gui.stabEmailSend);
+    return made;
 }
 
 bool Mail::GetMailDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
-    const Ui_Kavetta &gui = w.KVGui;
-    if (!AppendMode && !mayLeave(w, gui.stabEmailSend)) return false;
+    QWidget *page = w.KVGui.stabEmailSend;
+    if (AppendMode) return attach(w, DBID), true;
     Database db(w.DBName);
     const auto mail = readMail(db, DBID);
-    auto text = mail ? readToSend(w, *mail) : std::nullopt;
-    if (!text) return false;
-    if (AppendMode) {
-        addText(w, *text);
-        return true;
-    }
-    showMail(w, *mail, *text);
-    const auto sender = mail->isReceived() ? GetContactByEmailAddress(db, mail->moSendByID) : std::nullopt;
-    // Whom the user may want to write to
-    if (sender) gui.txtEmailSendTo->setText(sender->NickName + " <" + sender->MailAddress + '>');
-    setOpenObject(gui.stabEmailSend, DBID);
-    return true;
+    const bool isHere = openObject(page) == DBID || !mail || isDraft(w, *mail);
+    return isHere ? turnTo(w, page, DBID) : writeOnCopy(w, DBID) > 0;
 }
 
-std::optional<Mail::Saved> Mail::SaveEmail(KavettaM &w) {
-    const Ui_Kavetta &gui = w.KVGui;
-    int DBID = openObject(gui.stabEmailSend);
-    if (DBID <= Root::New) {
-        message(w, 3002);
-        return {};
-    }
-    Database db(w.DBName);
-    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
-    if (const auto mail = readMail(db, DBID); mail && mail->isReceived())
-        DBID = writeOnCopy(w, DBID, nameFor(mail->moSubject),
-                           item && item->parent() ? itemId(item->parent()) : Root::Contacts);
-    for (QLineEdit *people : {gui.txtEmailSendTo, gui.txtEmailSendCc}) takeTyped(people);
-    const QVector<Address> people = readAddresses(w.ComboBox2List(gui.cbxEmailSendTo));
-    const Encrypt::PageText mail = Encrypt::textOf(w, db, gui.stabEmailSend);
-    QVector<Object> added;
-    db.transaction([&] { store(w, db, DBID, ownerAmong(db, w, people, added), mail); });
-    for (const Object &contact : added) showNew(w, contact, "_folder.png");
-    if (!added.isEmpty()) DB::ReadInMailContacts(w);  // the next mail offers them
-    setOpenObject(gui.stabEmailSend, DBID);
-    const QString name = nameFor(gui.txtEmailSendSubject->text());
-    if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID)) item->setText(0, name);
-    tellSaved(w, name);
-    return Saved{DBID, gui.txtEmailSendSubject->text()};
-}
-
-// Who wrote the mail to whom, above its text; the user writes above that.
-static void insertHeader(const Ui_Kavetta &gui, const MailRecord &mail) {
-    const QString date = mail.moDateReceived.isEmpty() ? mail.moDateSend : mail.moDateReceived;
-    QTextCursor top(gui.txtEmailEditor->document());
-    top.insertHtml(
-        QString("<br><hr size=2 width=\"100%\" align=left><b>From: </b>%1<br><b>To: </b>%2<br>"
-                "<b>Received at: </b>%3<hr size=2 width=\"100%\" align=left><br>")
-            .arg(mail.moSendByID.toHtmlEscaped(), mail.moReceivedByID.toHtmlEscaped(), date.toHtmlEscaped()));
-    gui.txtEmailEditor->moveCursor(QTextCursor::Start);
-}
-
-int Mail::answer(KavettaM &w, int DBID, int parent, const QVector<Address> &to, const QVector<Address> &cc) {
-    const Ui_Kavetta &gui = w.KVGui;
-    if (!mayLeave(w, gui.stabEmailSend)) return -1;
-    Database db(w.DBName);
-    auto mail = readMail(db, DBID);
-    auto text = mail ? readToSend(w, *mail) : std::nullopt;
-    if (!text) return -1;
-
-    mail->moToList = writeAddresses(to);
-    mail->moCcList = writeAddresses(cc);
-    showMail(w, *mail, *text);
-    insertHeader(gui, *mail);
-    gui.cbxEmailSender->setCurrentIndex(qMax(0, gui.cbxEmailSender->currentIndex()));
-    const int draft = writeOnCopy(w, DBID, "OUT: " + nameFor(mail->moSubject), parent);
-    writeOnPage(w, gui.stabEmailSend);
-    const Encrypt::PageText written = Encrypt::textOf(w, db, gui.stabEmailSend);
-    db.transaction([&] { store(w, db, draft, parent, written); });
-    setOpenObject(gui.stabEmailSend, draft);
-    return draft;
-}
+bool Mail::SaveEmail(KavettaM &w) { return save(w, w.KVGui.stabEmailSend); }
 
 bool Mail::isForMails(int EntryType) {
     return QStringList({"MailObj", "DocObj", "TrackObj", "binObj"}).contains(kindOf(EntryType).table);
 }
 
+// With the files that its text doesn't show
+static void addMail(KavettaM &w, int DBID, int letter) {
+    Database db(w.DBName);
+    const auto mail = readMail(db, DBID);
+    const auto text = mail ? readToSend(w, *mail, Mail::Tables::All) : std::nullopt;
+    if (!text) return;
+    if (text->encrypted) w.KVGui.chkEmailSendEncrypt->setChecked(true);
+    Doc::append(w, w.KVGui.txtEmailEditor, text->html.isEmpty() ? asHtml(text->plain) : text->html);
+    const QVector<int> shown = shownIn(text->html);
+    QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, letter);
+    for (const Row &file : db.rows("select binID, binDisplayName, binType from binObj where binBelongsToID=:mail union "
+                                   "select toID, toDisplayName, toType from TrackObj where toBelongsToID=:mail",
+                                   {{"mail", DBID}}))
+        if (!shown.contains(file[0].toInt())) CopyObject(w, item, file[0].toInt(), file[1].toString(), file[2].toInt());
+}
+
 // A text is added to that of the mail, anything else is copied.
 static void attach(KavettaM &w, int DBID) {
     const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
-    if (!item || openObject(w.KVGui.stabEmailSend) < 0) return;
+    if (!item) return;
     const int type = itemType(item);
+    const QString name = item->text(0);
     if (DBID <= Root::New || !Mail::isForMails(type)) return message(w, 9130);
-    QTreeWidgetItem *mail = KVTree::TreeViewNodeSearchByID(w, mailToWrite(w));
+    if (!saveFirst(w, {DBID})) return;
+    const int letter = letterToFill(w);
+    QTreeWidgetItem *mail = KVTree::TreeViewNodeSearchByID(w, letter);
     if (!mail) return;
     mail->setExpanded(true);
-    if (type == Entry::Email) return void(Mail::GetMailDataForEdit(w, DBID, true));
+    if (type == Entry::Email) return addMail(w, DBID, letter);
     if (kindOf(type).table == "DocObj") return Doc::GetDocDataForMailEdit(w, DBID);
-    const QString name = item->text(0);
-    if (item->parent() != mail) CopyObject(w, mail, DBID, name, type);  // a file that was dropped is there already
+    const QTreeWidgetItem *file = KVTree::TreeViewNodeSearchByID(w, DBID);
+    if (file && file->parent() != mail) CopyObject(w, mail, DBID, name, type);  // what was dropped is there already
     w.statusBar()->showMessage(GetMsgText(3254).replace("_Name_", name), 8000);
 }
 
 void KavettaM::AddAsEmailAttachment() {
     const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
     if (!item) return;
-    if (itemType(item) < 500 || itemType(item) > 505) return attach(*this, itemId(item));
+    const int DBID = itemId(item);
+    if (itemType(item) < 500 || itemType(item) > 505) return attach(*this, DBID);
+    if (!saveFirst(*this, {DBID}) || !letterToFill(*this)) return;
     showPage(*this, KVGui.stabEmailSend);
-    const int picture = itemId(item);
-    mailToWrite(*this);
-    KVGui.tvKavetta->goTo(KVGui.tvKavetta->find(picture));
+    KVGui.tvKavetta->goTo(KVGui.tvKavetta->find(DBID));
     Edit::InsertImage(*this);
 }
 
 void KavettaM::on_btnEmailAttach_clicked(bool) {
-    openObject(KVGui.stabEmailSend) > 0 ? ImportFilesDialog(mailToWrite(*this)) : message(*this, 3002);
+    if (const int letter = letterToFill(*this)) ImportFilesDialog(letter);
 }
 
 void KavettaM::on_actionAddAsEmailAttachment_triggered(bool) {
@@ -378,30 +400,28 @@ void KavettaM::on_xbtnAddAsEmailAttachment_clicked(bool) {
     KVTree::WhereAmI(*this);
 }
 
-static void writeNewEmail(KavettaM &w, const QVector<Address> &to = {}) {
-    if (Mail::CreateNewEmail(w, {}, to) > 0) Edit::EnforceFontSettings(w, w.KVGui.txtEmailEditor);
-}
-void KavettaM::on_actionNewEmail_triggered(bool) { writeNewEmail(*this); }
-void KavettaM::on_xbtnNewEmail_clicked(bool) { writeNewEmail(*this); }
-void KavettaM::on_btnCreateNewEmail_clicked(bool) { writeNewEmail(*this); }
-void KavettaM::on_btnNewEmail_clicked(bool) { writeNewEmail(*this); }
+void KavettaM::on_actionNewEmail_triggered(bool) { Mail::CreateNewEmail(*this); }
+void KavettaM::on_xbtnNewEmail_clicked(bool) { Mail::CreateNewEmail(*this); }
+void KavettaM::on_btnCreateNewEmail_clicked(bool) { Mail::CreateNewEmail(*this); }
+void KavettaM::on_btnNewEmail_clicked(bool) { Mail::CreateNewEmail(*this); }
 
 // To nobody yet when it is no contact
 static void writeTo(KavettaM &w, int DBID) {
     Database db(w.DBName);
-    QVector<Address> people;
-    if (const auto person = readContact(db, DBID)) people << Address{person->NickName, person->MailAddress};
-    if (Mail::canGetMail(w, people)) writeNewEmail(w, people);
+    const auto person = readContact(db, DBID);
+    if (!person) return void(Mail::CreateNewEmail(w));
+    const QVector<Address> people = {{person->NickName, person->MailAddress}};
+    if (Mail::canGetMail(w, people)) Mail::CreateNewEmail(w, {.to = people, .parent = DBID});
 }
 void KavettaM::on_actionWriteEmailTo_triggered(bool) {
     if (const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem()) writeTo(*this, itemId(item));
 }
 void KavettaM::on_btnContactsWriteEmail_clicked(bool) {
-    KVTree::WhereAmI(*this);
-    writeTo(*this, openObject(KVGui.tabContacts));
+    const int shown = openObject(KVGui.tabContacts);
+    shown > 0 ? writeTo(*this, shown) : on_actionWriteEmailTo_triggered();
 }
 
-void KavettaM::on_btnSaveEmail_clicked(bool) { save(*this); }
+void KavettaM::on_btnSaveEmail_clicked(bool) { Mail::SaveEmail(*this); }
 void KavettaM::on_btnEmailSendDelete_clicked(bool) { deleteShown(*this, KVGui.stabEmailSend); }
 void KavettaM::on_btnEmailSendRemoveEmptyLines_clicked(bool) {
     showHtml(*this, KVGui.txtEmailEditor, RemoveEmptyLinesFromDoc(KVGui.txtEmailEditor->document()));

@@ -263,7 +263,12 @@ bool store(KavettaM &w, const Page &page) {
     if (before && !agreesWithStored(w, page)) return false;
     const int stored = page.save(w, before);
     if (!stored) return false;
-    stored == before ? note(w, page, stored) : void(put(w, page, stored));  // another one: a copy of a sent mail
+    if (stored == before) {
+        note(w, page, stored);
+    } else {  // a copy of a sent mail, in which the caret stays where the user is writing
+        noteFields(page.widget, stored, page.waiting);
+        takeIn(w, page, versionOf(w, page, stored));
+    }
     return showAnew(w), true;
 }
 

@@ -1,9 +1,7 @@
 #include "planning/attachment.h"
 
-#include "core/formats.h"
 #include "core/kinds.h"
 #include "core/references.h"
-#include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mail/mail_pages.h"
 #include "mail/mails.h"
@@ -11,20 +9,6 @@
 #include "mainwindow/pages.h"
 #include "tree/removal.h"
 #include "tree/tree.h"
-
-void attachToMail(KavettaM &w, int mail, const QString &name, const QString &mimeType, const QByteArray &data) {
-    const Format format = GetFormatType(mimeType);
-    Database db(w.DBName);
-    Object file;
-    Encrypt::filesFor(w, mail)(db, [&] {
-        file = db.transaction([&] {
-            const Object stored = SaveBinData(db, mail, name, name, format.EntryType, format.FormatData, data);
-            db.run("update binObj set binBelongsToID=:mail where binID=:file", {{"mail", mail}, {"file", stored.id}});
-            return stored;
-        });
-    });
-    showNew(w, file, iconOfFile(name));
-}
 
 void dropOlderDrafts(KavettaM &w, int DBID, int newest, const QString &file,
                      const std::function<bool(const Row &mail)> &saysWhatItWasMadeWith) {

@@ -129,18 +129,21 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
                         (isSecret ? QString() : wordsOf(*gui.txtTIMEditor->document()));
 
     const QString news = newsOf(event);
-    const int mail = Mail::CreateNewEmail(w, (news.isEmpty() ? "" : news + ": ") + item->timSubject,
-                                          recipients(db, *item, event, sender), DBID);
-    if (mail < 0) return;
-    gui.cbxEmailSender->setCurrentIndex(gui.cbxTIMSender->currentIndex());
-    showHtml(w, gui.txtEmailEditor, withOwnPictures(w, mail, body));
-    QTextCursor top(gui.txtEmailEditor->document());
-    if (!news.isEmpty()) top.insertHtml("<b>" + news + " by " + sender.name.toHtmlEscaped() + "</b>");
-    top.insertHtml(QString("<hr size=2 width=\"100%\" align=left><b>  When: </b>%1<br><b>  Where: </b>%2<br>"
-                           "<b>Time zone: </b>%3<hr size=2 width=\"100%\" align=left><br>")
-                       .arg(startOf(*item), item->timLocation.toHtmlEscaped(), place.toHtmlEscaped()));
-    attachToMail(w, mail, calendarFile, "text/calendar", calendarText(event).toUtf8());
-    Mail::SaveEmail(w);
+    // Words that are added begin above, on a line of their own.
+    const QString answer = news.isEmpty() ? news : "<b>" + news + " by " + sender.name.toHtmlEscaped() + "</b>";
+    const QString header = QString(
+                               "<br>%1<hr size=2 width=\"100%\" align=left><b>  When: </b>%2<br><b>  Where: </b>%3<br>"
+                               "<b>Time zone: </b>%4<hr size=2 width=\"100%\" align=left><br>")
+                               .arg(answer, startOf(*item), item->timLocation.toHtmlEscaped(), place.toHtmlEscaped());
+    const int mail = Mail::CreateNewEmail(
+        w, {.subject = (news.isEmpty() ? "" : news + ": ") + item->timSubject,
+            .to = recipients(db, *item, event, sender),
+            .parent = DBID,
+            .sender = sender.address,
+            .header = header,
+            .html = body,
+            .files = {{calendarFile, "text/calendar", calendarText(event).toUtf8()}}});
+    if (!mail) return;
     dropOlderDrafts(w, DBID, mail, calendarFile, [&](const Row &older) { return isAsMade(older, zone); });
 }
 

@@ -477,13 +477,13 @@ void KavettaM::on_btnInvoiceMailTo_clicked(bool) {
     const QByteArray pdf = PDF::Render(*KVGui.txtInvoiceViewer, QPageSize::A4, number);
     const QString introduction = KVGui.txtCreateInvoiceIntroText->toHtml();
     const QVector<Address> customer = readAddresses(ComboBox2List(KVGui.cbxCreateInvoiceFor));
-    const int mail = Mail::CreateNewEmail(*this, "New invoice " + number, customer, invoice);
-    if (mail < 0) return;
-    showHtml(*this, KVGui.txtEmailEditor->textCursor(), introduction);
-    Edit::EnforceFontSettings(*this, KVGui.txtEmailEditor);
     const QString file = QString(number).replace('/', '_').replace('\\', '_') + ".pdf";
-    attachToMail(*this, mail, file, "application/pdf", pdf);
-    Mail::SaveEmail(*this);
+    const int mail = Mail::CreateNewEmail(*this, {.subject = "New invoice " + number,
+                                                  .to = customer,
+                                                  .parent = invoice,
+                                                  .html = Edit::newText(*this, introduction),
+                                                  .files = {{file, "application/pdf", pdf}}});
+    if (!mail) return;
     const Row made = Database(DBName).row("select * from MailObj where moID=:mail", {{"mail", mail}});
     dropOlderDrafts(*this, invoice, mail, file, [&](const Row &older) {
         const auto isSame = [&](const char *column) { return older[column].toString() == made[column].toString(); };

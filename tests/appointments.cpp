@@ -445,6 +445,7 @@ private slots:
         QTest::keyClick(gui().txtTIMInvite, Qt::Key_Return);
         gui().btnSendAndSaveTIM->click();
         const auto warned = [&] {  // when everything is sent
+            gui().btnSaveEmail->click();
             db().run("update MailObj set moMStatus='S'");
             DialogAnswers answers({"cancel"});
             gui().btnTIMDelete->click();

@@ -73,7 +73,7 @@ void Encryption::noWordLiesInTheClear_data() {
     QTest::newRow("document") << "stabDocEdit"
                               << "btnCreateNewDocument" << QStringList("Title") << "btnSaveDoc";
     QTest::newRow("email") << "stabEmailSend"
-                           << "btnCreateNewEmail" << QStringList("Title") << "btnSaveEmail";
+                           << "btnCreateNewEmail" << QStringList("Title") << "";
     QTest::newRow("contact") << "tabContacts"
                              << "btnCreateNewContact" << QStringList("ann%1@x.org") << "";
     QTest::newRow("appointment") << "stabTIMCreateEdit"

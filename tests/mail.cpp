@@ -16,6 +16,7 @@
 #include "mail/contact_page.h"
 #include "mail/contacts.h"
 #include "mail/mail_pages.h"
+#include "mail/mails.h"
 #include "mainwindow/pages.h"
 #include "tests/own_time.h"
 #include "tests/window.h"
@@ -30,12 +31,14 @@ class Mails : public QObject, protected Program {
 
 private slots:
     void whatIsWrittenIsThereAgain();
+    void noLetterTakesThePlaceOfAnother();
     void aReceivedMailStaysAsItCame();
     void aLetterKeepsItsAccount();
     void aSecretIsNeverStoredInTheClear();
     void readsWhatASenderHasLocked();
     void aShortMailUnfoldsToNoFlood();
     void aStrangerSeesNoPictureOfTheUsers();
+    void aMailIsAddedWithAllThatIsInIt();
     void forwardsOnceToWhoIsPicked();
     void knowsPeopleByName();
     void takesNobodyForSomebodyElse();
@@ -44,7 +47,7 @@ private slots:
     void linksBeginLetters();
     void whatIsDroppedOnALetterIsAttached();
     void linksTellWhereTheyLead();
-    void theUnreadableLeavesNothingOfTheMailBefore();
+    void theUnreadableLeavesThePageAsItWas();
     void listsByDayAndPerson();
     void aProgramThatDiesLeavesTheWindowUsable();
     void picturesOfTheWebComeWhenAskedFor();
@@ -174,6 +177,72 @@ void Mails::whatIsWrittenIsThereAgain() {
     QVERIFY(gui().tvKavetta->find(sent)->parent() != gui().tvKavetta->find(report));  // and would go with it
 }
 
+void Mails::noLetterTakesThePlaceOfAnother() {
+    start();
+    {
+        Database database = db();
+        addAccount(database, "me@example.org");
+    }
+    DB::ReadInMailAccounts(w());
+    const auto letters = [&] {  // what each says, and whether it was sent
+        QStringList all;
+        for (const Row &mail : db().rows("select moMStatus, moSubject, moHTMLBody from MailObj order by moID"))
+            all << mail[0].toString() + ' ' + mail[1].toString() + ": " + wordsOf(mail[2].toString()).simplified();
+        return all;
+    };
+    const auto write = [&](const QString &subject, const QString &words) {
+        DialogAnswers answers({subject});
+        gui().btnCreateNewEmail->click();
+        gui().txtEmailEditor->insertPlainText(words);
+    };
+    write("First", "One");
+    gui().btnSaveEmail->click();
+    const int first = w().RepositionID = openObject(gui().stabEmailSend);
+    db().run("update MailObj set moMStatus='S'");  // as the mail program does
+    db().run("update msgStatus set SendMail='OK!!: sent'");
+    w().SendMailStatTimer.start();
+    w().SendMailStatus();
+    QCOMPARE(gui().btnSendEmail->text(), "Resend");
+    QVERIFY(gui().pbarEmailSendStatus->isVisible());
+
+    // On the page of the sent one
+    gui().txtEmailSendSubject->setText("Second");
+    gui().txtEmailEditor->moveCursor(QTextCursor::End);
+    gui().txtEmailEditor->insertPlainText(" Two");
+    gui().txtEmailSendTo->setText("Nobody");
+    gui().btnSaveEmail->click();
+    QCOMPARE(letters(), QStringList({"S First: One", "N Second: One Two"}));
+    QVERIFY(openObject(gui().stabEmailSend) != first);
+    QCOMPARE(gui().txtEmailSendTo->text(), "Nobody");  // who can be corrected
+    gui().btnSaveEmail->click();
+    QVERIFY(isChanged(w(), gui().stabEmailSend));
+    gui().txtEmailSendTo->clear();
+    QVERIFY(gui().txtEmailEditor->textCursor().atEnd() && !gui().pbarEmailSendStatus->isVisible());
+    QCOMPARE(gui().btnSendEmail->text(), "Send");
+
+    // An invitation beside a begun letter
+    write("Begun", "Dear Ann");
+    {
+        DialogAnswers answers({"Lunch", "save"});
+        gui().btnCreateNewTIM->click();
+        gui().txtTIMInvite->setText("bob@example.org");
+        gui().btnSendAndSaveTIM->click();
+    }
+    QCOMPARE(letters().size(), 4);
+    QCOMPARE(letters()[2], "N Begun: Dear Ann");
+    QVERIFY(letters()[3].contains("Lunch: When:"));
+
+    // "Edit" and "Delete" on a received one
+    const int mail = receive("ann@example.org", "Holiday", "<p>We are going to the sea.</p>", "2024_Mar_07_09:05");
+    select(mail);
+    gui().actionEdit->trigger();
+    QCOMPARE(letters().size(), 6);
+    QCOMPARE(gui().txtEmailSendTo->text(), "");  // its sender may not be meant
+    gui().btnEmailSendDelete->click();
+    QCOMPARE(letters().size(), 5);
+    QCOMPARE(letters()[4], "R Holiday: We are going to the sea.");
+}
+
 void Mails::aReceivedMailStaysAsItCame() {
     start();
     const int mail = receive("ann@example.org", "Holiday", "<p>We are going to the sea.</p>", "2024_Mar_07_09:05");
@@ -234,7 +303,7 @@ void Mails::aLetterKeepsItsAccount() {
     QVERIFY(stored("moTextBody", letter).toString().startsWith("One two\n"));
 
     write("Next");
-    QCOMPARE(sender(), "home@example.org");
+    QCOMPARE(sender(), "work@example.org");  // as it stood
     QVERIFY(gui().txtEmailEditor->currentCharFormat().fontWeight() <= QFont::Normal);  // no heading any more
     view(letter);
     QVERIFY(gui().txtEmailEditor->toHtml().contains("<table"));
@@ -296,6 +365,7 @@ void Mails::readsWhatASenderHasLocked() {
     view(mail);
     QVERIFY(gui().txtEmailViewer->toPlainText().startsWith("The treasure lies here:"));
     QCOMPARE(firstPicture(gui().txtEmailViewer), QColor(Qt::yellow));
+    w().PasswdPublic = "shared";  // with which the copy is encrypted
     select(mail);
     gui().actionEdit->trigger();
     QVERIFY(gui().txtEmailEditor->toPlainText().startsWith("The treasure lies here:"));
@@ -371,6 +441,35 @@ void Mails::aStrangerSeesNoPictureOfTheUsers() {
     QTest::keyClicks(gui().txtEmailEditor, "Fine");
     QVERIFY(gui().txtEmailEditor->toPlainText().trimmed().startsWith("Fine"));
     gui().txtEmailEditor->document()->setModified(false);
+}
+
+void Mails::aMailIsAddedWithAllThatIsInIt() {
+    start();
+    const QString table = "<table>" + QString("<tr><td>x</td></tr>").repeated(200) + "</table>";
+    const int mail = receive("ann@example.org", noSubject, table, "2024_Mar_07_09:05");
+    const int photo = addFile(mail, "Sea.png", picture(Qt::blue));
+    addFile(mail, "Plan.txt", "By train", 600);
+    db().run("update MailObj set moHTMLBody = moHTMLBody || '<img src=\"cid:" + QString::number(photo) + "\">'");
+    {
+        DialogAnswers answers({"bob@example.org", "Plans"});
+        select(mail);
+        gui().actionEmailForward->trigger();
+    }
+    const auto files = db().rows("select binDisplayName from binObj where binBelongsToID=:id order by 1",
+                                 {{"id", openObject(gui().stabEmailSend)}});
+    QCOMPARE(files, QVector<Row>({{"Plan.txt"}, {"Sea.png"}}));
+    QVERIFY(gui().txtEmailEditor->toHtml().contains("<table"));
+    gui().btnSaveEmail->click();
+
+    view(mail);
+    gui().btnEmailViewReply->click();
+    QCOMPARE(gui().txtEmailSendSubject->text(), "");  // and not what stands for none
+
+    const int bob = db().value("select mcID from MailContacts where mcMailAddress='bob@example.org'").toInt();
+    KVObject::GetDataForViewOrPlay(w(), Entry::Contact, bob);
+    DialogAnswers answers({"Hello"});
+    gui().btnContactsWriteEmail->click();
+    QCOMPARE(itemId(gui().tvKavetta->find(openObject(gui().stabEmailSend))->parent()), bob);
 }
 
 void Mails::forwardsOnceToWhoIsPicked() {
@@ -591,7 +690,7 @@ void Mails::linksTellWhereTheyLead() {
     QCOMPARE(links, QStringList({"http://www.x.org/a_b?c=1", "mailto:Ann.Lee@x.org"}));
 }
 
-void Mails::theUnreadableLeavesNothingOfTheMailBefore() {
+void Mails::theUnreadableLeavesThePageAsItWas() {
     start();
     const int first = receive("ann@example.org", "Holiday", "<p>We are going to the sea.</p>", "2024_Mar_07_09:05");
     const int locked = receive("bob@example.org", "Locked", "<encrypted>x", "2024_Mar_07_09:06");
@@ -599,15 +698,15 @@ void Mails::theUnreadableLeavesNothingOfTheMailBefore() {
     QCOMPARE(stored("moRStatus", first).toString(), "R");
     DialogAnswers answers({"cancel", "cancel"});
     view(locked);
-    QCOMPARE(gui().txtEmailViewer->toPlainText(), "");
-    QCOMPARE(openObject(gui().stabEmailView), -1);
-    QVERIFY(gui().txtEmailViewer->isEnabled());
+    QCOMPARE(gui().txtEmailViewer->toPlainText(), "We are going to the sea.");
+    QCOMPARE(openObject(gui().stabEmailView), first);
     QCOMPARE(stored("moRStatus", locked).toString(), "U");
     select(first);
     gui().actionEdit->trigger();
+    const int copy = openObject(gui().stabEmailSend);
     select(locked);
     gui().actionEdit->trigger();
-    QCOMPARE(openObject(gui().stabEmailSend), first);
+    QCOMPARE(openObject(gui().stabEmailSend), copy);
     QCOMPARE(gui().txtEmailSendSubject->text(), "Holiday");
 }
 

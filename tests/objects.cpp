@@ -148,8 +148,8 @@ void Objects::whatCantBeMadeCostsNothing() {
     DialogAnswers answers({"Old letter", "Old day", "Diary", "ok", "New letter", "ok", "New day", "ok"});
     gui().actionNewEmail->trigger();
     gui().actionNewTIM->trigger();
-    const int day = openObject(gui().stabTIMCreateEdit);
-    QVERIFY(openObject(gui().stabEmailSend) > 0 && day > 0);
+    const int letter = openObject(gui().stabEmailSend), day = openObject(gui().stabTIMCreateEdit);
+    QVERIFY(letter > 0 && day > 0);
     for (const QString table : {"DocObj", "MailObj", "TIMObj"})
         db().run("create trigger full_" + table + " before insert on " + table +
                  " begin select raise(abort, 'disk is full'); end");
@@ -160,7 +160,7 @@ void Objects::whatCantBeMadeCostsNothing() {
     QCOMPARE(gui().txtDocEditor->toPlainText(), "my words");
     QVERIFY(isChanged(w(), gui().stabDocEdit));
     gui().actionNewEmail->trigger();
-    QVERIFY(openObject(gui().stabEmailSend) < 0);
+    QCOMPARE(openObject(gui().stabEmailSend), letter);
     gui().actionNewTIM->trigger();
     QCOMPARE(openObject(gui().stabTIMCreateEdit), day);
     discard();

@@ -66,7 +66,15 @@ class EachPage : public QObject, protected Program {
                  },
                  "btnCreateNewInvoice",
                  {},
-                 numbers()}};
+                 numbers()},
+                {"stabEmailSend",
+                 [this] {
+                     DialogAnswers answers({"Letter"});
+                     gui().btnCreateNewEmail->click();
+                     return openObject(gui().stabEmailSend);
+                 },
+                 "btnCreateNewEmail",
+                 {"Next"}}};
     }
 
     QVector<QWidget *> usable(const Page &page) {  // all fields that a person can change there

@@ -136,7 +136,7 @@ void Receiving::oddMails() {
     // Two of them are only files, and six are empty.
     QCOMPARE(count("count(*) from MailObj where moSizeExclAttachments < 2"), 8);
     QCOMPARE(count("count(*) from binObj join MailObj on moID = binBelongsToID"), 33);
-    QCOMPARE(count("count(*) from MailObj where moSubject = '' and moDisplayName != ''"), 13);
+    QCOMPARE(count("count(*) from MailObj where moSubject = 'No subject was supplied by sender'"), 13);
     QCOMPARE(tree(16), QStringList());
     QCOMPARE(tree(1).size(), 47 + 33 + count("count(*) from MailContacts"));
 
