@@ -129,6 +129,7 @@ void KavettaM::on_txtCreateInvoiceFor_returnPressed() {
     const auto contact = GetContactByEmailAddress(db, customer.address);
     recipient->setWhatsThis(QString::number(contact ? contact->DBID : -1));
     showHtml(*this, KVGui.txtCreateInvoiceContactData, Mail::postalAddress(*this, customer));
+    KVGui.txtCreateInvoiceContactData->document()->setModified(true);  // as if the user had typed it
 }
 
 QString Mail::postalAddress(KavettaM &w, const Address &customer) {

@@ -158,7 +158,6 @@ void show(const Ui_Kavetta &gui, const InvoiceRecord &invoice) {
     setWords(gui.txtCreateInvoiceContactData, invoice.invContactData);
     gui.txtCreateInvoiceYourRef->setText(invoice.invYourRef);
     gui.txtCreateInvoiceCrDate->setText(invoice.invCrDate);
-    gui.txtCreateInvoiceCrDate->setProperty(Written, invoice.invCrDate);
     gui.txtCreateInvoiceDueDate->setText(invoice.invDueDate);
     gui.txtCreateInvoiceStatus->setText(invoice.invStatus);
     gui.txtCreateInvoiceCurrency->setText(invoice.invCurrency);
@@ -434,6 +433,10 @@ void Invoice::connectPage(KavettaM &w) {
         for (QLineEdit *number : {line.price, line.units, line.VAT}) number->setValidator(new NumberValidator(number));
     QObject::connect(gui.txtCreateInvoiceCrDate, &QLineEdit::editingFinished, gui.txtCreateInvoiceDueDate,
                      [&gui] { takeDueDateAlong(gui); });
+    QObject::connect(&w, &KavettaM::pageSettled, gui.stabInvoices, [&gui](const QWidget *page) {
+        if (page == gui.stabInvoices)
+            gui.txtCreateInvoiceCrDate->setProperty(Written, gui.txtCreateInvoiceCrDate->text());
+    });
     if (w.UseInvoicer) return;
     // Whoever writes none reads those that he got.
     gui.txtInvoiceViewer->setPlaceholderText(GetMsgText(4705));
