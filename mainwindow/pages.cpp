@@ -16,6 +16,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/page_fields.h"
+#include "mainwindow/saver.h"
 
 using PageOf = Page (*)(const Ui_Kavetta &);
 
@@ -289,6 +290,7 @@ bool settle(KavettaM &w, const QVector<Page> &asked) {
         if (!answer) return false;
         (*answer ? kept : dropped) << page;
     }
+    if (!kept.isEmpty()) w.Saves->waitUntilFree();
     const ObjectTree::ComesBack back(*w.KVGui.tvKavetta);  // saving goes to the page's own item
     for (const Page &page : qAsConst(kept))
         if (!store(w, page) || isChanged(page)) return showPage(w, page.widget), false;
@@ -351,6 +353,7 @@ bool follow(KavettaM &w, QWidget *widget, int DBID) {
 }
 
 bool save(KavettaM &w, QWidget *widget) {
+    if (w.Saves->savesLater(widget)) return false;
     return turning(w, [&] { return store(w, pageOf(w, widget)); });
 }
 

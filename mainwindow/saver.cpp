@@ -1,8 +1,13 @@
 #include "mainwindow/saver.h"
 
+#include <QStatusBar>
+#include <QThread>
+
 #include "core/database.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/long_work.h"
+#include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
 
 static constexpr int rest = 2000;  // milliseconds
 
@@ -28,14 +33,40 @@ void Saver::soon(Part part) {
     if (isActive()) start(0);
 }
 
+bool Saver::savesLater(QWidget *page) {
+    finish();
+    if (!w.DBOpenWentFine || Database::isFree(w.DBName)) return false;
+    waiting[page] = openObject(page);
+    w.statusBar()->showMessage("\u201c" + titleOf(w, page) + "\u201d is being saved\u2026", 3000);
+    start(1000);
+    return true;
+}
+
+void Saver::savePages() {
+    const auto now = std::exchange(waiting, {});
+    for (auto page = now.begin(); page != now.end(); ++page)
+        if (openObject(page.key()) == *page && isChanged(w, page.key())) guard(w, [&] { ::save(w, page.key()); });
+}
+
+static void waitFor(const QString &file) {
+    const QDeadlineTimer time(30000);
+    while (!Database::isFree(file) && !time.hasExpired()) QThread::msleep(100);
+}
+
+void Saver::waitUntilFree() {
+    finish();
+    LongWork(w).run([&] { waitFor(w.DBName); });
+}
+
 void Saver::look() {
+    savePages();
     try {
         if (writing && writing->done.wait_for(std::chrono::seconds(0)) == std::future_status::ready) end();
         for (const Part part : {Tree, DontForget, ScratchPad, UnsavedText})
             if (!writing && parts[part].pause.hasExpired()) begin(part);
     } catch (const Failure &) {  // it comes again, as it still differs; saving by hand tells the reason
     }
-    start(writing ? 100 : rest);
+    start(writing ? 100 : waiting.isEmpty() ? rest : 1000);
 }
 
 void Saver::begin(Part part) {
@@ -76,7 +107,10 @@ void Saver::save(Part part) {
         if (state.isEmpty() || state == kept.stored) return;
         const Write write = kept.source.copy();
         Shown shown;
-        LongWork(w).run([&] { shown = store(w.DBName, Database::ReadWrite, write); });
+        LongWork(w).run([&] {
+            waitFor(w.DBName);
+            shown = store(w.DBName, Database::ReadWrite, write);
+        });
         kept.stored = state;
         if (shown) shown();
     }

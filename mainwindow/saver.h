@@ -2,6 +2,7 @@
 
 #include <QDeadlineTimer>
 #include <QElapsedTimer>
+#include <QHash>
 #include <QTimer>
 #include <QVariant>
 #include <functional>
@@ -32,6 +33,11 @@ public:
     void soon(Part part);                // not only after its pause
     void finish();                       // what is being written gives way; returns when nothing is
 
+    // While another program reads or writes for long, the user goes on writing. Then this is true, he is told, and the
+    // page is saved as soon as it can be.
+    bool savesLater(QWidget *page);
+    void waitUntilFree();  // for who can't go on before; half a minute at most
+
 private:
     struct Kept {
         Source source;
@@ -45,10 +51,12 @@ private:
         std::future<Shown> done;
     };
     void look();
+    void savePages();
     void begin(Part part);
     void end();
 
     KavettaM &w;
     Kept parts[UnsavedText + 1];
     std::optional<Writing> writing;
+    QHash<QWidget *, int> waiting;  // pages that are still to be saved, and what they held then
 };

@@ -9,6 +9,7 @@
 #include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "media/media_page.h"
@@ -89,24 +90,24 @@ void Movie::CreateNewMovie(KavettaM &w) {
 
 int Movie::SaveNewMovie(KavettaM &w, const QString &name, const QString &path, const QString &source) {
     const QString now = timeStamp();
-    const auto store = [&] {
-        const BusyCursor busy;
+    const int place = placeForNew(w, Root::Movies);
+    Object movie;
+    LongWork(w).run([&] {
         const QByteArray film = readWholeFile(path);
         Database db(w.DBName);
-        return addObject(db, placeForNew(w, Root::Movies), Entry::Movie, name,
-                         {{"voBelongsToID", Root::Movies},
-                          {"voOrgFileName", source},
-                          {"voFormat", GetFormatType(GetFileExtension(path)).FormatData},
-                          {"voArtist", name},
-                          {"voAlbum", name},
-                          {"voGenre", name},
-                          {"voCrDate", now},
-                          {"voModDate", now},
-                          {"voSize", film.size()},
-                          {"voNotes", "Imported by Kavetta on " + now},
-                          {"voData", film}});
-    };
-    const Object movie = store();
+        movie = addObject(db, place, Entry::Movie, name,
+                          {{"voBelongsToID", Root::Movies},
+                           {"voOrgFileName", source},
+                           {"voFormat", GetFormatType(GetFileExtension(path)).FormatData},
+                           {"voArtist", name},
+                           {"voAlbum", name},
+                           {"voGenre", name},
+                           {"voCrDate", now},
+                           {"voModDate", now},
+                           {"voSize", film.size()},
+                           {"voNotes", "Imported by Kavetta on " + now},
+                           {"voData", film}});
+    });
     showMade(w, movie, "_media-video.png");
     return movie.id;
 }
@@ -125,14 +126,14 @@ void Movie::SaveMovie(KavettaM &w) {
 
 Play Movie::PlayMovie(KavettaM &w, int DBID) {
     if (!databaseIsOpen(w) || !playerIsThere(w)) return Play::Refused;
-    auto busy = std::make_unique<BusyCursor>();  // a long film takes a while
-    const Row row =
-        Database(w.DBName).row("select voFormat, voData from VideoObj where voID = :DBID limit 1", {{"DBID", DBID}});
+    Row row;
+    LongWork(w).run([&] {
+        row = Database(w.DBName).row("select voFormat, voData from VideoObj where voID = :DBID limit 1",
+                                     {{"DBID", DBID}});
+    });
     if (row.isEmpty()) return Play::Missing;
-    busy.reset();  // the user may be asked for a password
     const auto film = Decrypt::DecryptData(w, row["voData"].toByteArray());
     if (!film) return Play::Refused;
-    busy = std::make_unique<BusyCursor>();
     playOutside(w, "movie", writePlayFile(w, DBID, "", row["voFormat"].toString(), *film));
     return Play::Begins;
 }

@@ -6,6 +6,7 @@
 #include "core/background.h"
 #include "core/paths.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 #include "media/player.h"
 #include "media/records.h"
@@ -86,6 +87,6 @@ QString writePlayFile(KavettaM &w, int DBID, const QString &name, const QString 
     removePlayed(w);  // first: the same film has the same file again
     const QString path = w.KVGui.txtOSEnvTmpDir->text() + playFileName(DBID, name, format);
     QFile::remove(path);
-    fillFile(path, data);
+    LongWork(w).run([&] { fillFile(path, data); });
     return path;
 }

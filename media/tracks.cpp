@@ -7,6 +7,7 @@
 #include "editor/edit.h"
 #include "encryption/encryption.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "media/media_page.h"
@@ -62,8 +63,12 @@ void Track::CreateNewTrack(KavettaM &w) {
     if (path.isEmpty()) return;
     w.LastUsedTrackDir = path.left(path.lastIndexOf('/') + 1);
     if (!isTrack(GetFormatType(GetFileExtension(path)).EntryType)) throw Refused("This is no audio file.");
-    Database db(w.DBName);
-    Object track = ImportAudioTrack(db, path, placeForNew(w, Root::Tracks));
+    const int place = placeForNew(w, Root::Tracks);
+    Object track;
+    LongWork(w).run([&] {
+        Database db(w.DBName);
+        track = ImportAudioTrack(db, path, place);
+    });
     track.type = Entry::Track;
     showMade(w, track, "_media-audio.png");
     showTrack(w, track.id);
@@ -83,8 +88,11 @@ Play Track::PlayTrack(KavettaM &w, int DBID) {
         setPaused(w, false);
         return Play::Begins;
     }
-    const Row row =
-        Database(w.DBName).row("select toFormat, toData from TrackObj where toID = :DBID limit 1", {{"DBID", DBID}});
+    Row row;
+    LongWork(w).run([&] {
+        row = Database(w.DBName).row("select toFormat, toData from TrackObj where toID = :DBID limit 1",
+                                     {{"DBID", DBID}});
+    });
     if (row.isEmpty()) return Play::Missing;
     const auto sound = Decrypt::DecryptData(w, row["toData"].toByteArray());
     if (!sound) return Play::Refused;

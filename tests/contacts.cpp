@@ -1,3 +1,5 @@
+#include <QStatusBar>
+
 #include "core/kinds.h"
 #include "mail/vcard.h"
 #include "mainwindow/messages.h"
@@ -64,6 +66,19 @@ private slots:
         restart();
         open("Ann; Lee");
         QCOMPARE(gui().txtContactsPhone->text(), "12");
+    }
+
+    void savingWaitsForWhoReads() {
+        make("ann@x.org");
+        gui().txtContactsPhone->setText("12");
+        Database other(database);
+        other.each("select 1 from Kavetta", {}, [&](const QSqlQuery &) {  // a question that is still open
+            gui().btnSaveContact->click();
+            QVERIFY(w().statusBar()->currentMessage().contains("is being saved"));
+            gui().txtContactsPhone->setText("123");  // one goes on writing
+        });
+        QTRY_COMPARE(stored("mcPhone"), "123");
+        QVERIFY(!isChanged(w(), gui().tabContacts));
     }
 
     void nothingGoesFromOneContactToTheNext() {

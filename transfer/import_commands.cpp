@@ -10,6 +10,7 @@
 #include "core/paths.h"
 #include "encryption/encryption.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 #include "transfer/import_files.h"
 #include "transfer/merge_package.h"
@@ -97,8 +98,16 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
             const int place = places.value(QFileInfo(given).suffix(), parent);
             const QTreeWidgetItem *into = KVGui.tvKavetta->find(place);
             const bool isMail = into && itemType(into) == Entry::Email;
-            Encrypt::filesFor(*this, place)(db, [&] {
-                together << StoredFile{store(db, path, place, !flgImportDirIsRunning, isMail), given, path};
+            const auto addFiles = Encrypt::filesFor(*this, place);
+            const auto add = [&](Database &db) {
+                addFiles(db, [&] {
+                    together << StoredFile{store(db, path, place, !flgImportDirIsRunning, isMail), given, path};
+                });
+            };
+            if (db.isChanging()) return add(db);  // with other small ones
+            LongWork(*this).run([&] {
+                Database own(DBName);
+                add(own);
             });
         } catch (const Refused &reason) {
             refused << given;

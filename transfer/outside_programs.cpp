@@ -16,6 +16,7 @@
 #include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 #include "transfer/watched_folder.h"
 #include "tree/objects.h"
@@ -123,9 +124,10 @@ void KavettaM::ShowOrPlayData(int tviType, int DBID) {
     if (kind.data.isEmpty()) return;  // a document or an email is no file
     const QString sql = QString("select %1 as name, %2 as source, %3 as format, %4 as data from %5 where %6=:DBID")
                             .arg(kind.names.first(), kind.original, kind.format, kind.data, kind.table, kind.key);
-    Row row = Database(DBName).row(sql, {{"DBID", DBID}});
-    if (row.isEmpty()) return;
     const QString shown = item->text(0);  // the user may be asked for a password, and the tree change meanwhile
+    Row row;
+    LongWork(*this).run([&] { row = Database(DBName).row(sql, {{"DBID", DBID}}); });
+    if (row.isEmpty()) return;
     const bool encrypted = Encrypt::isEncrypted(row["data"].toByteArray());
     const auto plain = Decrypt::DecryptData(*this, row["data"].toByteArray());
     if (!plain) return;
@@ -136,11 +138,12 @@ void KavettaM::ShowOrPlayData(int tviType, int DBID) {
     const QString mark = encrypted ? "Encrypt_" : isDatabase ? "DBData_" : "";
     const QString path =
         tmpDir() + exportName(DBID, mark, shown, fileEnding(object.format, object.source, object.name));
-    if (!holds(path, object.data)) {
+    LongWork(*this).run([&] {
+        if (holds(path, object.data)) return;
         if (encrypted || isDatabase) QFile::remove(path);
         makeFile(
             path, [&](const QString &temporary) { fillFile(temporary, object.data); }, Existing::Replace);
-    }
+    });
     if (isDatabase) {
         messageHtml(*this,
                     "This opens a copy of the stored database, and what you change in it is not kept. To work with "

@@ -7,6 +7,7 @@
 #include "lang/texts.h"
 #include "mainwindow/completion.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "mainwindow/web.h"
@@ -54,8 +55,10 @@ void KVObject::Rename(KavettaM &w, int DBID, const QString &newName) {
     const Kind &kind = kindOf(itemType(item));
     Values names;
     for (const QString &column : kind.names) names << std::pair(column, name);
-    Database(w.DBName).update(kind.table, {kind.key, DBID}, names);  // first: if it fails, the tree has the old name
-    item->setText(0, name);
+    // First: if it fails, the tree has the old name. A film is written with it, which takes a while.
+    LongWork(w).run([&] { Database(w.DBName).update(kind.table, {kind.key, DBID}, names); });
+    item = KVTree::TreeViewNodeSearchByID(w, DBID);
+    if (item) item->setText(0, name);
     // The next save of the open page would bring its old name back.
     rename(w, DBID, name);
 }

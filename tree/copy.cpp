@@ -3,6 +3,7 @@
 #include "core/belongings.h"
 #include "encryption/encryption.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/long_work.h"
 #include "tree/tree.h"
 
 void showCopies(KavettaM &w, const QVector<Copy> &copies) {
@@ -14,10 +15,13 @@ void showCopies(KavettaM &w, const QVector<Copy> &copies) {
 }
 
 int CopyObject(KavettaM &w, QTreeWidgetItem *tvTargetNode, int DBID, const QString &DisplayName, int EntryType) {
-    Database db(w.DBName);
     const int target = itemId(tvTargetNode);
+    const auto addFiles = Encrypt::filesFor(w, target);
     QVector<Copy> copies;
-    Encrypt::filesFor(w, target)(db, [&] { copies = copyObject(db, DBID, EntryType, DisplayName, target); });
+    LongWork(w).run([&] {  // it may be a film
+        Database db(w.DBName);
+        addFiles(db, [&] { copies = copyObject(db, DBID, EntryType, DisplayName, target); });
+    });
     showCopies(w, copies);
     return copies.first().id;
 }
