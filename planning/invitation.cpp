@@ -1,11 +1,8 @@
 // A time item goes to other people as an email with a calendar text, which their calendar programs read.
-#include <QCalendarWidget>
-
 #include "core/ical.h"
 #include "core/richtext.h"
 #include "core/time_item.h"
 #include "core/zone.h"
-#include "editor/show_html.h"
 #include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mail/addresses.h"
@@ -14,10 +11,8 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
-#include "planning/attachment.h"
+#include "planning/older_drafts.h"
 #include "planning/time_page.h"
-#include "tree/copy.h"
-#include "tree/tree.h"
 
 namespace {
 
@@ -135,14 +130,14 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
                                "<br>%1<hr size=2 width=\"100%\" align=left><b>  When: </b>%2<br><b>  Where: </b>%3<br>"
                                "<b>Time zone: </b>%4<hr size=2 width=\"100%\" align=left><br>")
                                .arg(answer, startOf(*item), item->timLocation.toHtmlEscaped(), place.toHtmlEscaped());
-    const int mail = Mail::CreateNewEmail(
-        w, {.subject = (news.isEmpty() ? "" : news + ": ") + item->timSubject,
-            .to = recipients(db, *item, event, sender),
-            .parent = DBID,
-            .sender = sender.address,
-            .header = header,
-            .html = body,
-            .files = {{calendarFile, "text/calendar", calendarText(event).toUtf8()}}});
+    const int mail =
+        Mail::CreateNewEmail(w, {.subject = (news.isEmpty() ? "" : news + ": ") + item->timSubject,
+                                 .to = recipients(db, *item, event, sender),
+                                 .parent = DBID,
+                                 .sender = sender.address,
+                                 .header = header,
+                                 .html = body,
+                                 .files = {{calendarFile, "text/calendar", calendarText(event).toUtf8()}}});
     if (!mail) return;
     dropOlderDrafts(w, DBID, mail, calendarFile, [&](const Row &older) { return isAsMade(older, zone); });
 }

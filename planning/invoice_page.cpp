@@ -19,7 +19,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
-#include "planning/attachment.h"
+#include "planning/older_drafts.h"
 #include "planning/date_typing.h"
 #include "tree/copy.h"
 #include "tree/objects.h"

@@ -1,4 +1,4 @@
-#include "planning/attachment.h"
+#include "planning/older_drafts.h"
 
 #include "core/kinds.h"
 #include "core/references.h"
@@ -44,6 +44,6 @@ void dropOlderDrafts(KavettaM &w, int DBID, int newest, const QString &file,
         child->setText(0, name);
     }
     if (outdated.isEmpty()) return;
-    closePages(w, going);
     KVObject::Remove(w, outdated);
+    closePages(w, going);
 }
