@@ -22,11 +22,7 @@ void KavettaM::on_btnNewDocument_clicked(bool) { on_btnCreateNewDocument_clicked
 void KavettaM::on_btnSaveDoc_clicked(bool) { Doc::SaveDoc(*this); }
 
 void KavettaM::on_btnDocEditViewAndTest_clicked(bool) {
-    if (openObject(KVGui.stabDocEdit) < 0) return;
-    Doc::SaveDoc(*this);
-    KVGui.tabMainR->setCurrentIndex(tabDocs);
-    setOpenObject(KVGui.stabDocView, 0);  // whatever it shows: an empty one takes what was edited
-    KVGui.stabDocs->setCurrentWidget(KVGui.stabDocView);
+    if (!save(*this, KVGui.stabDocEdit) || !turnTo(*this, KVGui.stabDocView, openObject(KVGui.stabDocEdit))) return;
     KVGui.txtDocViewer->setFocus();  // for its keys; the next button would begin a new document
 }
 

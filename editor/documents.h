@@ -11,9 +11,6 @@ class QTextEdit;
 namespace Doc {
 
 QString GetDocDataOnly(KavettaM &w, int DBID);  // its text as HTML, or a sentence why it stays closed
-// Puts the page into the editor, or behind the page that is there. False when there is no such page or it can't be
-// read: the editor then still holds what it held.
-bool GetDocDataForEdit(KavettaM &w, int DBID, bool AppendMode);
 void GetDocDataForView(KavettaM &w, int DBID, bool InvoiceMode);
 void GetDocDataForMailEdit(KavettaM &w, int DBID);  // behind what is written there
 // Adds the text of another page behind that of an object, which gets pictures of its own, and shows where it begins.

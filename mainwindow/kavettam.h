@@ -731,7 +731,7 @@ public slots:
 signals:
     void pageSettled(QWidget *page);  // it is as it is stored
 
-public:
+public slots:
     // Quit and close
     void RemoveTempFiles();
     void on_actionQuit_triggered(bool = false);

@@ -352,6 +352,8 @@ bool follow(KavettaM &w, QWidget *widget, int DBID) {
     });
 }
 
+bool isTurning() { return Turn::isOn; }
+
 bool save(KavettaM &w, QWidget *widget) {
     if (w.Saves->savesLater(widget)) return false;
     return turning(w, [&] { return store(w, pageOf(w, widget)); });
@@ -437,6 +439,7 @@ QString unsavedWords(KavettaM &w, const QWidget *widget) {
         if (text != page.editor && text->document()->isModified() && !text->isReadOnly())
             add("<p>" + text->toPlainText().toHtmlEscaped().replace('\n', "<br>") + "</p>");
     QVector<QWidget *> changed = changedFields(page);
+    changed.removeAll(page.encrypt);
     // As they stand on the screen: those of one line, such as the amounts of an invoice, together
     const auto at = [&](const QWidget *field) { return field->mapTo(widget, QPoint()); };
     std::stable_sort(changed.begin(), changed.end(), [&](const QWidget *one, const QWidget *other) {
@@ -490,7 +493,7 @@ QStringList changedFields(KavettaM &w, const QWidget *widget) {
     const Page page = pageOf(w, widget);
     QStringList entered;
     for (QWidget *field : changedFields(page))
-        if (!labelOf(field).isEmpty() && !field->objectName().contains("Passw"))
+        if (field != page.encrypt && !labelOf(field).isEmpty() && !field->objectName().contains("Passw"))
             entered << labelOf(field) + ": " + wordsOf(page, field);
     return entered;
 }

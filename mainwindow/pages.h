@@ -77,6 +77,9 @@ int turnToNew(KavettaM &w, QWidget *page, const std::function<Object()> &make);
 // For what plays by itself: asks nothing, stays in the back, and gives way to unsaved words.
 bool follow(KavettaM &w, QWidget *page, int DBID);
 
+// One of these is at work: whoever watches tabs lets it finish.
+bool isTurning();
+
 bool save(KavettaM &w, QWidget *page);  // what its button "Save" does. False when it was refused
 // Before somebody reads or rewrites these objects: the user may save what is changed of them. False when he stays.
 bool saveFirst(KavettaM &w, const QSet<int> &objects);

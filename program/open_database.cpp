@@ -275,8 +275,6 @@ void DB::GetAboutDBDoc(KavettaM &w) {
                              {{"title", introductionTitle}})
                          .toInt();
     if (DBID == 0) return;
-    w.KVGui.tabMainR->setCurrentIndex(w.tabDocs);
-    w.KVGui.stabDocs->setCurrentWidget(w.KVGui.stabDocView);
     Doc::GetDocDataForView(w, DBID, false);
     KVTree::WhereAmI(w);
     Navigate::Update(w, DBID);

@@ -71,7 +71,7 @@ void Encryption::noWordLiesInTheClear_data() {
     QTest::addColumn<QStringList>("asked");  // by that
     QTest::addColumn<QString>("save");       // makes one of what is written on the empty page, too
     QTest::newRow("document") << "stabDocEdit"
-                              << "btnCreateNewDocument" << QStringList("Title") << "btnSaveDoc";
+                              << "btnCreateNewDocument" << QStringList("Title") << "";
     QTest::newRow("email") << "stabEmailSend"
                            << "btnCreateNewEmail" << QStringList("Title") << "";
     QTest::newRow("contact") << "tabContacts"
@@ -182,7 +182,7 @@ void Encryption::onlyThePasswordsOpenIt() {
     setPasswords();
     {
         DialogAnswers answers({"cancel", "ok", "discard", "ok"});
-        setOpenObject(gui().stabDocEdit, note);
+        QVERIFY(turnTo(w(), gui().stabDocEdit, note));
         gui().txtDocEditor->insertPlainText("to be stored in the clear");
         gui().actionEncryptForSharing->trigger();  // no, stay
         QVERIFY(answers.said[1].contains("Nothing was encrypted"));

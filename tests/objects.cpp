@@ -145,7 +145,8 @@ void Objects::savingLosesNothing() {
 // As on a full disk: all words stay where they are, and no older object is taken for a page that was emptied.
 void Objects::whatCantBeMadeCostsNothing() {
     start();
-    DialogAnswers answers({"Old letter", "Old day", "Diary", "ok", "New letter", "ok", "New day", "ok"});
+    DialogAnswers answers({"My words", "Old letter", "Old day", "Diary", "ok", "New letter", "ok", "New day", "ok"});
+    gui().actionNewDocument->trigger();
     gui().actionNewEmail->trigger();
     gui().actionNewTIM->trigger();
     const int letter = openObject(gui().stabEmailSend), day = openObject(gui().stabTIMCreateEdit);
@@ -154,11 +155,8 @@ void Objects::whatCantBeMadeCostsNothing() {
         db().run("create trigger full_" + table + " before insert on " + table +
                  " begin select raise(abort, 'disk is full'); end");
 
-    showPage(w(), gui().stabDocEdit);
-    gui().txtDocEditor->insertPlainText("my words");
-    gui().btnSaveDoc->click();
-    QCOMPARE(gui().txtDocEditor->toPlainText(), "my words");
-    QVERIFY(isChanged(w(), gui().stabDocEdit));
+    gui().actionNewDocument->trigger();
+    QCOMPARE(gui().txtDocEditTitle->text(), "My words");
     gui().actionNewEmail->trigger();
     QCOMPARE(openObject(gui().stabEmailSend), letter);
     gui().actionNewTIM->trigger();
@@ -200,14 +198,15 @@ void Objects::deletingAsksFirst() {
     start();
     {
         DialogAnswers answers({"Diary"});
-        gui().txtDocEditor->insertPlainText("Begun on the empty page");
+        gui().actionNewDocument->trigger();
+        gui().txtDocEditor->insertPlainText("Begun on a new page");
         gui().btnSaveDoc->click();
     }
     const int diary = openObject(gui().stabDocEdit);
     const auto stored = [&] {
         return db().value("select docData from DocObj where docID=:id", {{"id", diary}}).toString();
     };
-    QVERIFY(stored().contains("Begun on the empty page"));
+    QVERIFY(stored().contains("Begun on a new page"));
 
     gui().chkDocEditSaveAsNote->click();  // every field counts, not the text alone
     {
@@ -274,7 +273,7 @@ void Objects::linksLeadToObjects() {
         QVERIFY(gui().txtDocViewer->toPlainText() != "Here");
         emit gui().txtDF->anchorClicked(QUrl(link));
         QCOMPARE(gui().txtDocViewer->toPlainText(), "Here");
-        gui().txtDocViewer->clear();
+        QVERIFY(turnTo(w(), gui().stabDocView, 0));
     }
     emit gui().txtDF->anchorClicked(QUrl("cid:5001"));
     QVERIFY(QToolTip::text().contains("Short note"));

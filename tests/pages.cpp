@@ -45,6 +45,15 @@ class EachPage : public QObject, protected Program {
                  "btnNewContact",
                  {"bob@x.org"},
                  {{"txtContactsMailAddress", "one@x.org two@x.org"}}},
+                {"stabDocEdit",
+                 [this] {
+                     Database stored(database);
+                     const Object diary = addObject(stored, Root::Documents, Entry::Document, "Diary");
+                     showMade(w(), diary, "_document.png");
+                     return diary.id;
+                 },
+                 "btnCreateNewDocument",
+                 {"Title"}},
                 {"stabTIMCreateEdit",
                  [this] {
                      Database stored(database);

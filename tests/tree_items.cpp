@@ -61,7 +61,7 @@ class TreeItems : public QObject, protected Program {
                 const QVariant found = page->resource(QTextDocument::ImageResource, image.name());
                 seen += found.value<QImage>().text(ownSizeOnly).isEmpty();
             }
-        setOpenObject(gui().stabDocView, 0);
+        turnTo(w(), gui().stabDocView, 0);
         return seen;
     }
 
@@ -169,8 +169,7 @@ private slots:
             gui().actionRemove->trigger();
             said = dialogs.said.join('\n');
         };
-        setOpenObject(gui().stabDocView, 5000);
-        setOpenObject(gui().stabDocEdit, 5001);
+        QVERIFY(turnTo(w(), gui().stabDocView, 5000) && turnTo(w(), gui().stabDocEdit, 5001));
         gui().txtDocEditor->insertPlainText("Unsaved");
         remove(5000, {"cancel"});
         QVERIFY2(said.contains("Delete “Folder”") && said.contains("Open letter") && said.contains("Edit"),

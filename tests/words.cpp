@@ -58,15 +58,12 @@ private slots:
         QVERIFY(db().value("select docData from DocObj where docDisplayName='Letter'").toString().contains("Milk"));
     }
 
-    void whatIsWrittenOnTheEmptyPageIsKept() {
-        QTest::keyClicks(&editor(), "Milk");
-        {
-            DialogAnswers cancelled({"save", "cancel"});
-            w().close();
-        }
-        QVERIFY(w().isVisible());
-        newDocument();
-        QVERIFY(db().value("select docData from DocObj where docDisplayName='Letter'").toString().contains("Milk"));
+    void anEmptyPageTakesNoWords() {
+        gui().tabMainR->setCurrentIndex(w().tabDocs);
+        turnTo(w(), gui().stabDocView, 0);
+        gui().stabDocs->setCurrentWidget(gui().stabDocEdit);
+        QVERIFY(!editor().isEnabled() && !gui().txtDocEditTitle->isEnabled());
+        QVERIFY(editor().placeholderText().contains("New"));
     }
 
     void marksGoWithTheFault() {

@@ -67,8 +67,8 @@ class Writing : public QObject, protected Program {
 private slots:
     void initTestCase() {
         start();
-        setOpenObject(gui().stabDocEdit, 5000);
-        gui().stabDocs->setCurrentWidget(gui().stabDocEdit);
+        db().run("insert into DocObj (docID, docType, docData) values (5000, 3, '')");
+        QVERIFY(turnTo(w(), gui().stabDocEdit, 5000));
         editor()->setFocus();
     }
 

@@ -129,7 +129,6 @@ void KVObject::ViewSelected(KavettaM &w) {
 void KVObject::EditObj(KavettaM &w, bool AppendMode) {
     if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
-    gui.tabMainR->setCurrentIndex(w.tabDocs);
     QTreeWidgetItem *item = gui.tvKavetta->currentItem();
     if (!item || itemId(item) <= Root::New) return;
     gui.tvKavetta->goTo(item);
