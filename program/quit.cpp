@@ -26,7 +26,7 @@ static bool leavesMails(KavettaM &w) {
 // Other programs go on, too, with files that are gone by then.
 static bool leavesOpenFiles(KavettaM &w) {
     QStringList names;
-    for (const QString &name : openElsewhere(w)) names << name.toHtmlEscaped();
+    for (const QString &name : openElsewhere()) names << name.toHtmlEscaped();
     return names.isEmpty() || endAllTheSame(w, GetMsgHTML(4252) + firstLines(names));
 }
 

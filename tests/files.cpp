@@ -102,7 +102,7 @@ void Files::quittingNamesWhatOtherProgramsStillHave() {
     }
     QVERIFY(w().isVisible() && QFile::exists(tmpDir()));
     write(closing, "");
-    QTRY_VERIFY(openElsewhere(w()).isEmpty());
+    QTRY_VERIFY(openElsewhere().isEmpty());
     quit();
 }
 

@@ -311,7 +311,7 @@ void Packages::strangersRowsClaimNothing() {
     // The file would go out with the user's next mail.
     Database(package).run("alter table binObj rename column binBelongsToID to old");
     Database(package).run("alter table binObj add column binBelongsToID text");
-    for (const QString &number : {"+%1", " %1", "%1.0", "\u00a0%1"}) {
+    for (const QString number : {"+%1", " %1", "%1.0", "\u00a0%1"}) {
         Database(package).run("update binObj set binBelongsToID=:owner", {{"owner", number.arg(mail.id)}});
         const int merged = copyFromPackage(database, package).value(0).id;
         const QVariant owner = db().value("select binBelongsToID from binObj where binID=:id", {{"id", merged}});

@@ -387,7 +387,7 @@ static QByteArray filesOfOthers() {
     return files;
 }
 
-QStringList openElsewhere(KavettaM &w) {
+QStringList openElsewhere() {
     // Nobody writes into a film that plays.
     static const QRegularExpression mark("^_tmpKV_(?!NowPlaying)([A-Z][A-Za-z]+_)?[0-9]+_");
     QStringList names, written = QDir(tmpDir()).entryList({"_tmpKV_*"}, QDir::Files).filter(mark);

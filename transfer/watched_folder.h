@@ -23,7 +23,7 @@ QString storeLater(KavettaM &w, const QString &path);
 bool storeLastFiles(KavettaM &w);
 
 // The names of objects whose files other programs still have open. These files go when the program ends.
-QStringList openElsewhere(KavettaM &w);
+QStringList openElsewhere();
 
 // After a crash other programs went on saving into the temporary folder of that run. Brings that in as new objects,
 // each into its own database, and removes whatever else killed runs have left.
