@@ -173,16 +173,6 @@ QString Doc::GetDocDataOnly(KavettaM &w, int DBID) {
     return text ? text->html : GetMsgText(3557);
 }
 
-void Doc::GetDocDataForView(KavettaM &w, int DBID, bool InvoiceMode) {
-    const Ui_Kavetta &gui = w.KVGui;
-    if (!InvoiceMode) return void(turnTo(w, gui.stabDocView, DBID));
-    const auto page = readPage(w, DBID);
-    if (!page) return;
-    showText(w, gui.txtInvoiceViewer, page->html);
-    gui.txtCreateInvoiceTemplate->setText(page->title);
-    gui.txtCreateInvoiceTemplate->setWhatsThis(QString::number(page->DBID));
-}
-
 void Doc::GetDocDataForMailEdit(KavettaM &w, int DBID) {
     const auto page = readPage(w, DBID);
     if (!page) return;

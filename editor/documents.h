@@ -11,7 +11,6 @@ class QTextEdit;
 namespace Doc {
 
 QString GetDocDataOnly(KavettaM &w, int DBID);  // its text as HTML, or a sentence why it stays closed
-void GetDocDataForView(KavettaM &w, int DBID, bool InvoiceMode);
 void GetDocDataForMailEdit(KavettaM &w, int DBID);  // behind what is written there
 // Adds the text of another page behind that of an object, which gets pictures of its own, and shows where it begins.
 void append(KavettaM &w, QTextEdit *editor, const QString &html, const QTextBlockFormat &first = {});

@@ -14,7 +14,6 @@
 #include "core/runs.h"
 #include "core/schema.h"
 #include "core/secrets.h"
-#include "editor/documents.h"
 #include "editor/dont_forget.h"
 #include "editor/styles.h"
 #include "lang/texts.h"
@@ -23,6 +22,7 @@
 #include "mail/mail_pages.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
 #include "mainwindow/saver.h"
 #include "planning/time_page.h"
 #include "program/settings.h"
@@ -275,7 +275,7 @@ void DB::GetAboutDBDoc(KavettaM &w) {
                              {{"title", introductionTitle}})
                          .toInt();
     if (DBID == 0) return;
-    Doc::GetDocDataForView(w, DBID, false);
+    turnTo(w, w.KVGui.stabDocView, DBID);
     KVTree::WhereAmI(w);
     Navigate::Update(w, DBID);
 }

@@ -8,7 +8,6 @@
 #include "core/pictures.h"
 #include "core/richtext.h"
 #include "core/tree_rows.h"
-#include "editor/documents.h"
 #include "mail/mail_pages.h"
 #include "mainwindow/messages.h"
 #include "program/unsaved_text.h"
@@ -50,7 +49,7 @@ class TreeItems : public QObject, protected Program {
                 {});
     }
     int pictures(int DBID) {  // that a reader of the document sees
-        Doc::GetDocDataForView(w(), DBID, false);
+        turnTo(w(), gui().stabDocView, DBID);
         int seen = 0;
         auto *page = static_cast<RichText *>(gui().txtDocViewer->document());
         page->waitForPictures();
