@@ -4,6 +4,7 @@
 #include <QFileDialog>
 #include <QFileInfo>
 
+#include "core/invoice.h"
 #include "core/kinds.h"
 #include "core/paths.h"
 #include "core/schema.h"
@@ -78,15 +79,14 @@ static void readEnvironment(KavettaM &w, Database &db) {
     tellZone(w, db);
 }
 
-static void readInvoiceDefaults(KavettaM &w, Database &db) {
+static void showInvoiceDefaults(KavettaM &w, Database &db) {
     const Ui_Kavetta &gui = w.KVGui;
-    for (const Row &row : db.rows("select * from InvoiceDefaults")) {
-        gui.txtDefaultCurrency->setText(row["invDefCurrency"].toString());
-        gui.txtDefaultPPU->setText(row["invDefPricePerUnit"].toString());
-        gui.txtDefaultUnits->setText(row["invDefUnits"].toString());
-        gui.txtDefaultVATPerc->setText(row["invDefVATPerc"].toString());
-        showHtml(w, gui.txtDefaultIntroText, row["invDefIntroText"].toString());
-    }
+    const InvoiceDefaults start = readInvoiceDefaults(db);
+    gui.txtDefaultCurrency->setText(start.currency);
+    gui.txtDefaultPPU->setText(start.price);
+    gui.txtDefaultUnits->setText(start.units);
+    gui.txtDefaultVATPerc->setText(start.VAT);
+    showHtml(w, gui.txtDefaultIntroText, start.introduction);
 }
 
 static void readFonts(KavettaM &w, Database &db) {
@@ -133,7 +133,7 @@ void readSettings(KavettaM &w, Database &db) {
     readEnvironment(w, db);
     // A new database opens files as the desktop does.
     if (db.row("select 1 from OSEnv").isEmpty()) w.on_btnOSEnvSetDefaultAppFileExt_clicked();
-    readInvoiceDefaults(w, db);
+    showInvoiceDefaults(w, db);
     readFonts(w, db);
     readImports(w, db);
 }
