@@ -94,7 +94,11 @@ Fill read(KavettaM &w, int DBID) {
 int save(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
     ContactRecord contact = readPage(gui);
-    if (contact.MailAddress.contains(',') || contact.MailAddress.contains(';')) {  // which separate addresses
+    Database db(w.DBName);
+    const auto before = readContact(db, DBID);
+    const bool isNewAddress = !before || contact.MailAddress != before->MailAddress.trimmed().toLower();
+    // These separate addresses. In older databases they stand there.
+    if (isNewAddress && (contact.MailAddress.contains(',') || contact.MailAddress.contains(';'))) {
         gui.txtContactsMailAddress->setFocus();
         return message(w, 3096), 0;
     }
@@ -103,7 +107,6 @@ int save(KavettaM &w, int DBID) {
         if (contact.NickName.isEmpty()) contact.NickName = contact.MailAddress;
         gui.txtContactsNickName->setText(contact.NickName);
     }
-    Database db(w.DBName);
     const Encrypt::PageText notes = Encrypt::textOf(w, db, gui.tabContacts);
     contact.Notes = notes.html.toUtf8();
     db.transaction([&] {

@@ -88,7 +88,7 @@ void Mail::GetImagesForEmail(KavettaM &w) {
     const QVector<RemoteImage> images = remoteImages(html);
     QStringList addresses;
     for (const RemoteImage &image : images) addresses << image.address;
-    if (addresses.isEmpty()) return;
+    if (addresses.isEmpty()) return message(w, 9132);
     auto pictures = fetch(w, addresses);
     if (pictures.isEmpty()) return message(w, 9131);
 

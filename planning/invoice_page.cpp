@@ -173,11 +173,11 @@ void show(const Ui_Kavetta &gui, const InvoiceRecord &invoice) {
     showAmounts(gui, invoice);
 }
 
-void startWithDefaults(Database &db, InvoiceRecord &invoice) {
+void startWithDefaults(KavettaM &w, Database &db, InvoiceRecord &invoice) {
     const InvoiceDefaults start = readInvoiceDefaults(db);
     invoice.invTemplateID = templateForNew(db);
     invoice.invCurrency = start.currency;
-    invoice.invIntroText = start.introduction;
+    invoice.invIntroText = Edit::newText(w, start.introduction);
     for (InvoiceLine &line : invoice.lines) {
         line.price = typedNumber(start.price);
         line.units = typedNumber(start.units);
@@ -298,7 +298,7 @@ Fill read(KavettaM &w, int DBID) {
     Database db(w.DBName);
     auto invoice = readInvoice(db, DBID);
     if (!invoice) throw Failure("This invoice is no longer in the database.");
-    if (invoice->isNew) startWithDefaults(db, *invoice);
+    if (invoice->isNew) startWithDefaults(w, db, *invoice);
     const Customer customer = customerOf(db, *invoice);
     const QString name = db.value("select docDisplayName from DocObj where docID=:id", {{"id", invoice->invTemplateID}})
                              .toString();  // empty when it is gone; the invoice still names it
@@ -393,7 +393,7 @@ void Invoice::CreateNewInvoice(KavettaM &w) {
         const Object added = db.transaction([&] {
             const Object object = addInvoice(db, place);
             InvoiceRecord invoice = *readInvoice(db, object.id);
-            startWithDefaults(db, invoice);
+            startWithDefaults(w, db, invoice);
             invoice.invForMailID = customer.address;
             invoice.invContactData = wordsOf(address);
             saveInvoice(db, invoice);

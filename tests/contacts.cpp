@@ -146,6 +146,16 @@ private slots:
         QCOMPARE(gui().txtContactsNickName->text(), "Bob");
     }
 
+    void anOlderAddressWithACommaIsKept() {
+        make("ann@x.org");
+        db().run("update MailContacts set mcMailAddress='ann@x.org,ann@home.org'");
+        restart();
+        open("ann");
+        gui().txtContactsPhone->setText("+49 1");
+        gui().btnSaveContact->click();
+        QCOMPARE(stored("mcPhone || mcMailAddress"), "+49 1ann@x.org,ann@home.org");
+    }
+
     void theNextPersonsNotesBeginInPlainLetters() {
         make("ann@x.org");
         gui().txtContactsEditor->clear();

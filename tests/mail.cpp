@@ -871,6 +871,11 @@ void Mails::picturesOfTheWebComeWhenAskedFor() {
     QCOMPARE(gui().tvKavetta->find(mail)->childCount(), 1);
     QCOMPARE(stored("moHTMLBody", mail).toString(),
              writtenAnew(QString(html).replace(web + "/a.png?x=1&amp;y=2", "cid:" + files[0][0].toString())));
+
+    view(receive("ann@example.org", "Words", "<p>News</p>", "2024_Mar_07_09:06"));
+    DialogAnswers answers({"ok"});
+    gui().btnEmailViewShowImages->click();
+    QVERIFY(answers.said[0].contains("no pictures"));
 }
 
 void Mails::readsPagesOfNewsletters() {
