@@ -96,7 +96,9 @@ QTextEdit *Edit::editorToFormat(KavettaM &w, int limit) {
 QTextCharFormat Edit::formatOf(const QTextEdit &editor) {
     QTextCursor selection = editor.textCursor();
     if (!selection.hasSelection()) return editor.currentCharFormat();
-    selection.setPosition(selection.selectionEnd());
+    int end = selection.selectionEnd();  // a line may be chosen with its end: the next one begins there
+    while (end > selection.selectionStart() && selection.document()->findBlock(end).position() == end) --end;
+    selection.setPosition(end);
     return selection.charFormat();
 }
 
@@ -112,14 +114,14 @@ QColor Edit::askColor(KavettaM &w, const QString &title, const QBrush &now) {
 void Edit::ChangeTextColor(KavettaM &w) {
     QTextEdit *editor = editorToFormat(w);
     if (!editor) return;
-    const QColor color = askColor(w, GetMsgText(3047), editor->textColor());
+    const QColor color = askColor(w, GetMsgText(3047), formatOf(*editor).foreground().color());
     if (color.isValid()) editor->setTextColor(color);
 }
 
 void Edit::ChangeTextBackgroundColor(KavettaM &w) {
     QTextEdit *editor = editorToFormat(w);
     if (!editor) return;
-    const QColor color = askColor(w, GetMsgText(3046), editor->currentCharFormat().background());
+    const QColor color = askColor(w, GetMsgText(3046), formatOf(*editor).background());
     if (!color.isValid()) return;
     QTextCursor cursor = editor->textCursor();
     cursor.beginEditBlock();

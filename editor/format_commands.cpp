@@ -227,14 +227,14 @@ void KavettaM::on_actionEnforceSelectedFontSettings_triggered(bool) {
 // Colors
 void KavettaM::on_btnForeColor_clicked(bool) {
     QTextEdit *editor = Edit::editorToFormat(*this);
-    const QColor now = editor ? editor->textColor() : Qt::black;
+    const QColor now = editor ? Edit::formatOf(*editor).foreground().color() : Qt::black;
     const QColor color = chooseColor(*this, "Change text foreground color", now, KVGui.lblForeColor);
     if (editor && color.isValid()) editor->setTextColor(color);
 }
 
 void KavettaM::on_btnBackColor_clicked(bool) {
     QTextEdit *editor = Edit::editorToFormat(*this);
-    const QBrush now = editor ? editor->currentCharFormat().background() : QBrush();
+    const QBrush now = editor ? Edit::formatOf(*editor).background() : QBrush();
     const QColor color = chooseColor(*this, "Change text background color", now, KVGui.lblBackColor);
     if (editor && color.isValid()) editor->setTextBackgroundColor(color);
 }

@@ -121,7 +121,7 @@ void KavettaM::TreePreview() {
         return nothing();
     }
     const QString text = previewText(*this, DBID, type, name);
-    if (text.isEmpty()) return;
+    if (text.isEmpty()) return nothing();  // and not that of the item before
     if (type != Entry::Note) winPreview.hide();
     QToolTip::showText(QCursor::pos(), text, KVGui.tvKavetta);
 }

@@ -340,9 +340,8 @@ private slots:
     }
 
     void whatIsOnlyShownIsNotReplaced() {
-        gui().txtDocViewer->setPlainText("Net 5");
-        setOpenObject(gui().stabDocView, 5001);
-        gui().stabDocs->setCurrentWidget(gui().stabDocView);
+        db().run("insert into DocObj (docID, docType, docData) values (5001, 3, 'Net 5')");
+        QVERIFY(turnTo(w(), gui().stabDocView, 5001));
         gui().txtReplaceSearchFor->setText("Net");
         {
             DialogAnswers answers({"ok", "ok"});
@@ -353,7 +352,7 @@ private slots:
         QCOMPARE(gui().txtDocViewer->toPlainText(), "Net 5");
         gui().btnBold->click();  // for a PDF
         QVERIFY(w().statusBar()->currentMessage().contains("not kept"));
-        gui().stabDocs->setCurrentWidget(gui().stabDocEdit);
+        QVERIFY(turnTo(w(), gui().stabDocEdit, 5000));
         editor()->setFocus();
     }
 
@@ -370,6 +369,15 @@ private slots:
             QVERIFY(!look->isChecked());
         }
         QVERIFY(!page().contains("font-weight:6") && !page().contains("font-style:italic"));
+    }
+
+    void aLineThatWasSelectedWithItsEndLosesItsLook() {
+        editor()->setHtml("<p><b>line</b></p><p>next</p>");
+        editor()->moveCursor(QTextCursor::Start);
+        editor()->moveCursor(QTextCursor::Down, QTextCursor::KeepAnchor);
+        QVERIFY(gui().btnBold->isChecked());
+        gui().btnBold->click();
+        QVERIFY(!gui().btnBold->isChecked() && !page().contains("font-weight:6"));
     }
 
     void aColumnIsChangedAlone() {
