@@ -407,6 +407,7 @@ void KavettaM::on_btnNewEmail_clicked(bool) { Mail::CreateNewEmail(*this); }
 
 // To nobody yet when it is no contact
 static void writeTo(KavettaM &w, int DBID) {
+    if (!saveFirst(w, {DBID})) return;  // his address may just have been corrected
     Database db(w.DBName);
     const auto person = readContact(db, DBID);
     if (!person) return void(Mail::CreateNewEmail(w));

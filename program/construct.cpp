@@ -458,11 +458,10 @@ KavettaM::KavettaM() {
         pane->setEnabled(false);  // until a database is open
     // The menu bar shows when there turns out to be no network: most people never see the page jump.
     for (QWidget *later : std::initializer_list<QWidget *>{KVGui.mnuKavetta, KVGui.btnTest, KVGui.pbarKavetta,
-                                                           KVGui.pbarEmailSendStatus, KVGui.lblRecording})
+                                                           KVGui.lblRecording})
         later->hide();
     for (QWidget *closed :
-         std::initializer_list<QWidget *>{KVGui.txtEmailSendTo, KVGui.txtEmailSendCc, KVGui.txtEmailSendSubject,
-                                          KVGui.txtPackagerName, KVGui.tvPackager, KVGui.btnPackagerSave})
+         std::initializer_list<QWidget *>{KVGui.txtPackagerName, KVGui.tvPackager, KVGui.btnPackagerSave})
         closed->setEnabled(false);
     KVGui.txtDocViewer->setOpenExternalLinks(false);
     KVGui.btnEmailAccountsPOP3Select->setChecked(true);

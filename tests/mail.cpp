@@ -662,8 +662,10 @@ void Mails::whatIsDroppedOnALetterIsAttached() {
     select(db().value("select docID from DocObj where docDisplayName='Plans'").toInt());
     QMimeData item;
     item.setData("application/x-qabstractitemmodeldatalist", {});
+    gui().txtDocEditor->insertPlainText(", not by car");
+    DialogAnswers answers({"save"});  // or its last words would stay here
     drop(item);
-    QVERIFY(gui().txtEmailEditor->toPlainText().contains("by train"));
+    QVERIFY(gui().txtEmailEditor->toPlainText().contains("by train, not by car"));
     QVERIFY(!gui().txtEmailEditor->toHtml().contains("cid:"));
 }
 
