@@ -16,10 +16,8 @@ static void writeLetter(KavettaM &w, const QUrl &link) {
     const auto subject = wanted["subject"].isEmpty() ? std::nullopt : std::optional(wanted["subject"].simplified());
     const auto people = [](const QString &list) { return typedAddresses(list).mid(0, mostPeople); };
     const QString words = tamedText(wanted["body"].remove('\r')).toHtmlEscaped().replace('\n', "<br>");
-    Mail::CreateNewEmail(w, {.subject = subject,
-                             .to = people(to),
-                             .cc = people(wanted["cc"]),
-                             .html = Edit::newText(w, words)});
+    Mail::CreateNewEmail(
+        w, {.subject = subject, .to = people(to), .cc = people(wanted["cc"]), .html = Edit::newText(w, words)});
 }
 
 class MailLinks : public QObject {

@@ -44,7 +44,7 @@ bool SaveEmail(KavettaM &w);  // with a contact for everybody it goes to
 
 // What a mail says: a page, or only words when it came so. None when it can't be decrypted.
 struct Text {
-    QString html, plain;  // one of them
+    QString html, plain;                        // one of them
     bool encrypted = false, isPrivate = false;  // with the private password
 };
 enum class Tables { Few, All };  // of strangers: hundreds of cells on a page of their own take long
@@ -77,7 +77,7 @@ void EmailThis(KavettaM &w, QTreeWidgetItem *item);  // an object of the tree, t
 void SendMail(KavettaM &w, int DBID);
 bool isOnItsWay(const KavettaM &w, int DBID);
 void showSending(KavettaM &w, const MailRecord &mail);  // how far it is, on the page where it is written
-void ReceiveMail(KavettaM &w);  // or stops it
+void ReceiveMail(KavettaM &w);                          // or stops it
 // After a crash they may still be at work, or have ended without the window. They are followed like others.
 void findReceiving(KavettaM &w);  // before the tree is read
 void followReceiving(KavettaM &w);

@@ -234,7 +234,7 @@ void KavettaM::SendMailStatus() {
     if (status == stoppedWhileSending) setMayHaveArrived(db, RepositionID, true);
     if (failed) return;
     RepositionSentEmail(RepositionID);
-    showAnew(*this);  // the page says "Resend" now
+    showAnew(*this);
     if (isHere && KVGui.btnSendEmail->hasFocus()) KVGui.btnCreateNewEmail->setFocus();  // Return means no second one
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(*this, RepositionID))
         item->setIcon(0, KVTree::icon("_emailsent.png"));

@@ -75,7 +75,7 @@ void show(KavettaM &w, const MailRecord &mail, const QString &from) {
     gui.txtEmailViewFrom->setText(from);
     gui.txtEmailViewFrom->setToolTip(mail.moSendByID.toHtmlEscaped());
     for (QLineEdit *field : {gui.txtEmailViewSubject, gui.txtEmailViewFrom}) field->setCursorPosition(0);
-    gui.lblEmailViewDateStampData->setText(mail.isReceived()        ? mail.moDateReceived
+    gui.lblEmailViewDateStampData->setText(mail.isReceived()       ? mail.moDateReceived
                                            : mail.moMStatus == "S" ? mail.moDateSend
                                                                    : "");
     w.ComboBoxFill(gui.cbxEmailViewTo, mail.moToList);

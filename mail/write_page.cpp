@@ -1,7 +1,5 @@
 // The page where a mail is written
-#include <QRegularExpression>
 #include <QStatusBar>
-#include <QTextDocumentFragment>
 
 #include "core/belongings.h"
 #include "core/formats.h"
@@ -16,7 +14,6 @@
 #include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mail/addresses.h"
-#include "mail/body.h"
 #include "mail/contact_page.h"
 #include "mail/contacts.h"
 #include "mail/mail_pages.h"
@@ -256,20 +253,20 @@ int letterToFill(KavettaM &w) {
 int Mail::CreateNewEmail(KavettaM &w, const New &mail) {
     if (!databaseIsOpen(w)) return 0;
     const Ui_Kavetta &gui = w.KVGui;
-    const auto subject = mail.subject ? mail.subject
-                                      : prompt(w, GetMsgText(3078), {}, {400, 100}, QLineEdit::Normal, GetMsgText(3077));
+    const auto subject =
+        mail.subject ? mail.subject : prompt(w, GetMsgText(3078), {}, {400, 100}, QLineEdit::Normal, GetMsgText(3077));
     if (!subject) return 0;
     const int made = turnToNew(w, gui.stabEmailSend, [&] {
         const QString html = pageWith(gui, mail.header, mail.html.isEmpty() ? Edit::newText(w, "") : mail.html);
         const int account = qMax(0, gui.cbxEmailSender->currentIndex());
-        Letter letter{.subject = NameSanatize(*subject),
-                      .sender = mail.sender.isEmpty() ? gui.cbxEmailSender->itemData(account, TypeRole).toString()
-                                                      : mail.sender,
-                      .to = writeAddresses(mail.to),
-                      .cc = writeAddresses(mail.cc),
-                      .html = html,
-                      .words = wordsOf(html),
-                      .size = html.size()};
+        Letter letter{
+            .subject = NameSanatize(*subject),
+            .sender = mail.sender.isEmpty() ? gui.cbxEmailSender->itemData(account, TypeRole).toString() : mail.sender,
+            .to = writeAddresses(mail.to),
+            .cc = writeAddresses(mail.cc),
+            .html = html,
+            .words = wordsOf(html),
+            .size = html.size()};
         Database db(w.DBName);
         Object added;
         OwnText text;
@@ -282,7 +279,8 @@ int Mail::CreateNewEmail(KavettaM &w, const New &mail) {
             write(gui, db, added.id, letter);
             for (const File &file : mail.files) {
                 const Format format = GetFormatType(file.mimeType);
-                files << SaveBinData(db, added.id, file.name, file.name, format.EntryType, format.FormatData, file.data);
+                files << SaveBinData(db, added.id, file.name, file.name, format.EntryType, format.FormatData,
+                                     file.data);
                 db.update("binObj", {"binID", files.last().id}, {{"binBelongsToID", added.id}});
             }
         });
@@ -302,8 +300,8 @@ int Mail::writeOnCopy(KavettaM &w, int DBID, const Copied &copied) {
         const auto mail = readMail(db, DBID);
         const auto text = mail ? readToSend(w, *mail) : std::nullopt;
         if (!text) return {};
-        const QString html = pageWith(gui, copied.header, text->html.isEmpty() ? asHtml(text->plain) : text->html,
-                                      mail->isReceived());
+        const QString html =
+            pageWith(gui, copied.header, text->html.isEmpty() ? asHtml(text->plain) : text->html, mail->isReceived());
         // It leaves from the account that the mail came to.
         const int account = accountOf(gui, mail->isReceived() ? mail->moReceivedByID : mail->moSendByID);
         Letter letter{.subject = mail->moSubject == noSubject ? "" : mail->moSubject,

@@ -1,6 +1,7 @@
 #include <QStatusBar>
 
 #include "core/kinds.h"
+#include "mail/contacts.h"
 #include "mail/vcard.h"
 #include "mainwindow/messages.h"
 #include "tests/window.h"
@@ -144,6 +145,19 @@ private slots:
         restart();
         open("Bob");
         QCOMPARE(gui().txtContactsNickName->text(), "Bob");
+
+        // Contacts that came with mails: one was renamed, the other is called by his address.
+        {
+            Database database = db();
+            AddContact(database, {.NickName = "Uncle Joe", .MailAddress = "joe@x.org", .Notes = autoAdded});
+            AddContact(database, {.NickName = "eve.may", .MailAddress = "eve.may@x.org", .Notes = autoAdded});
+        }
+        QVERIFY(file.open(QFile::WriteOnly));
+        for (const char *person : {"Joe Miller\r\nEMAIL:joe@x.org", "Eve May\r\nEMAIL:eve.may@x.org"})
+            file.write(QByteArray("BEGIN:VCARD\r\nFN:") + person + "\r\nTEL:7\r\nEND:VCARD\r\n");
+        file.close();
+        import();
+        QCOMPARE(stored("mcNickName", "mcPhone = '7'"), "Uncle Joe\nEve May");
     }
 
     void anOlderAddressWithACommaIsKept() {

@@ -303,7 +303,7 @@ void Mails::aLetterKeepsItsAccount() {
     QVERIFY(stored("moTextBody", letter).toString().startsWith("One two\n"));
 
     write("Next");
-    QCOMPARE(sender(), "work@example.org");  // as it stood
+    QCOMPARE(sender(), "work@example.org");                                            // as it stood
     QVERIFY(gui().txtEmailEditor->currentCharFormat().fontWeight() <= QFont::Normal);  // no heading any more
     view(letter);
     QVERIFY(gui().txtEmailEditor->toHtml().contains("<table"));
@@ -703,6 +703,15 @@ void Mails::theUnreadableLeavesThePageAsItWas() {
     QCOMPARE(gui().txtEmailViewer->toPlainText(), "We are going to the sea.");
     QCOMPARE(openObject(gui().stabEmailView), first);
     QCOMPARE(stored("moRStatus", locked).toString(), "U");
+    // One that couldn't be received is only an item, which tells of it.
+    const QString notice = "ERROR in message from Bob: Ask the sender to resend";
+    AddItemToTree(w(), nullptr, 5000, notice, Entry::Email);
+    view(5000);
+    QCOMPARE(gui().txtEmailViewer->toPlainText(), notice);
+    const int unnamed = receive("ann@example.org", "=?utf-8?B?@@@@?=", "", "2024_Mar_07_09:07");
+    select(unnamed);
+    gui().actionConvertToFriendlyName->trigger();
+    QCOMPARE(gui().tvKavetta->find(unnamed)->text(0), "=?utf-8?B?@@@@?=");
     select(first);
     gui().actionEdit->trigger();
     const int copy = openObject(gui().stabEmailSend);
