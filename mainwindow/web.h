@@ -20,9 +20,12 @@ bool mayOpen(KavettaM &w, const QUrl &address, Whose words);
 bool askToOpen(KavettaM &w, int number, const QString &name);
 void rememberOwn(KavettaM &w, const QUrl &address);  // made here, so that he isn't asked
 
+// The name of the site, or how it is encoded when letters of other scripts could pretend another one
+QString shownSite(const QUrl &address);
+
 std::array<QWebEngineView *, 4> webViews(const Ui_Kavetta &gui);
 void prepareWebViews(const Ui_Kavetta &gui);
 // In the current web view, with the user's settings
 void showOnWebPage(KavettaM &w, const QUrl &address, Whose words);
-void applyWebSettings(KavettaM &w);        // to the first view
+void applyWebSettings(KavettaM &w);        // to all four
 void forgetVisits(const Ui_Kavetta &gui);  // cache, visited links and cookies

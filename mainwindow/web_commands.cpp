@@ -5,6 +5,7 @@
 #include <QDir>
 #include <QJsonArray>
 #include <QJsonDocument>
+#include <QRegularExpression>
 #include <QTemporaryDir>
 #include <QWebEngineCookieStore>
 #include <QWebEngineProfile>
@@ -21,9 +22,17 @@
 
 std::array<QWebEngineView *, 4> webViews(const Ui_Kavetta &gui) { return {gui.wkit1, gui.wkit2, gui.wkit3, gui.wkit4}; }
 
+QString shownSite(const QUrl &address) {
+    static const QRegularExpression latin("[a-z]", QRegularExpression::CaseInsensitiveOption),
+        looksLatin("[\\p{Cyrillic}\\p{Greek}\\p{Armenian}\\p{Cherokee}\\p{Coptic}\\p{Lisu}]",
+                   QRegularExpression::UseUnicodePropertiesOption);
+    const QString site = address.host();
+    return site.contains(looksLatin) && site.contains(latin) ? address.host(QUrl::FullyEncoded) : site;
+}
+
 // By the site, and an empty page by its number
 static void nameTab(const Ui_Kavetta &gui, int tab) {
-    const QString site = webViews(gui)[tab]->url().host();
+    const QString site = shownSite(webViews(gui)[tab]->url());
     gui.stabWeb->setTabText(tab, site.isEmpty() ? GetMsgText(3500).arg(tab + 1) : site);
 }
 
@@ -43,6 +52,7 @@ static void findRoom(QWebEngineProfile *profile) {
 void prepareWebViews(const Ui_Kavetta &gui) {
     QWebEngineProfile *profile = QWebEngineProfile::defaultProfile();
     findRoom(profile);
+    gui.stabWeb->setElideMode(Qt::ElideLeft);  // the end of a site's name tells whose it is
     // A page that was saved is a stranger's, wherever it lies: it would read the user's files and send them out.
     profile->settings()->setAttribute(QWebEngineSettings::LocalContentCanAccessFileUrls, false);
     for (int tab = 0; tab < gui.stabWeb->count(); ++tab) {
@@ -171,12 +181,14 @@ void KavettaM::on_actionWebToggleJS_triggered(bool) { toggle(*this, flgWebJS); }
 void KavettaM::on_actionWebTogglePlugins_triggered(bool) { toggle(*this, flgWebPlugins); }
 
 void applyWebSettings(KavettaM &w) {
-    QWebEngineSettings *settings = w.KVGui.wkit1->settings();
-    settings->setAttribute(QWebEngineSettings::PluginsEnabled, w.flgWebPlugins);
-    settings->setAttribute(QWebEngineSettings::JavascriptEnabled, w.flgWebJS);
-    settings->setAttribute(QWebEngineSettings::LocalStorageEnabled, w.flgWebLocalStorage);
-    settings->setAttribute(QWebEngineSettings::JavascriptCanOpenWindows, w.flgWebPopUps);
-    settings->setAttribute(QWebEngineSettings::AutoLoadIconsForPage, w.flgWebLoadIcons);
+    for (const QWebEngineView *view : webViews(w.KVGui)) {
+        QWebEngineSettings *settings = view->settings();
+        settings->setAttribute(QWebEngineSettings::PluginsEnabled, w.flgWebPlugins);
+        settings->setAttribute(QWebEngineSettings::JavascriptEnabled, w.flgWebJS);
+        settings->setAttribute(QWebEngineSettings::LocalStorageEnabled, w.flgWebLocalStorage);
+        settings->setAttribute(QWebEngineSettings::JavascriptCanOpenWindows, w.flgWebPopUps);
+        settings->setAttribute(QWebEngineSettings::AutoLoadIconsForPage, w.flgWebLoadIcons);
+    }
     showSettings(w);
 }
 
@@ -187,7 +199,8 @@ void KavettaM::on_actionWebToggleBrowsingMode_triggered(bool) {
     KVGui.actionWebToggleBrowsingMode->setText(text);
     messageHtml(*this, text, ProgramName);
     applyWebSettings(*this);
-    reload(GetActiveWeb().second);
+    for (QWebEngineView *view : webViews(KVGui))  // what runs on the others would go on
+        if (view == GetActiveWeb().second || (!full && !view->url().isEmpty())) reload(view);
 }
 
 void forgetVisits(const Ui_Kavetta &gui) {

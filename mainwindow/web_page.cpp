@@ -24,6 +24,7 @@
 
 #include "core/background.h"
 #include "lang/texts.h"
+#include "mainwindow/web.h"
 
 // The engine only tells when one comes or goes.
 static const QNetworkCookieJar &knownCookies() {
@@ -225,7 +226,7 @@ std::optional<QStringList> WebPage::ask(const QUrl &site, const QString &text, K
         return {};
     }
     QDialog box(view);
-    box.setWindowTitle(site.host().isEmpty() ? GetMsgText(3501) : site.host());
+    box.setWindowTitle(site.host().isEmpty() ? GetMsgText(3501) : shownSite(site));
     auto *layout = new QFormLayout(&box);
     auto *words = new QLabel(shortened(text));
     words->setTextFormat(Qt::PlainText);

@@ -4,9 +4,11 @@
 #include <QScopeGuard>
 #include <QStatusBar>
 #include <QTcpServer>
+#include <QWebEngineSettings>
 #include <QWebEngineView>
 
 #include "core/kinds.h"
+#include "mainwindow/web.h"
 #include "tests/window.h"
 #include "tree/tree.h"
 
@@ -153,6 +155,15 @@ void Web::pagesAreShown() {
     QTRY_VERIFY_WITH_TIMEOUT(text().contains("could not be downloaded"), 15000);
     gui().btnWebPageBack->click();
     QTRY_COMPARE_WITH_TIMEOUT(gui().stabWeb->tabText(0), QString("start.example"), 15000);
+
+    for (int i = 0; i < 2; ++i) {
+        DialogAnswers answers({"ok"});
+        gui().actionWebToggleBrowsingMode->trigger();
+    }
+    for (const QWebEngineView *view : webViews(gui()))
+        QVERIFY(!view->settings()->testAttribute(QWebEngineSettings::JavascriptEnabled));
+    QCOMPARE(shownSite(QUrl("http://m\u00fcller.de")), QString("m\u00fcller.de"));
+    QCOMPARE(shownSite(QUrl("http://myb\u0430nk.com")), QString("xn--mybnk-6ve.com"));  // no "a"
 
     gui().actionWebStop->trigger();
     QTRY_COMPARE(gui().stabWeb->tabText(0), QString("Web browser 1"));
