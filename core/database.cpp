@@ -11,6 +11,7 @@
 #include <atomic>
 
 #include "core/journal.h"
+#include "core/secrets.h"
 
 namespace {
 
@@ -25,6 +26,12 @@ struct {
     std::atomic<qint64> number = 0;  // the highest one seen
 } kept;
 std::atomic<int> writers = 0;  // for whom others give way
+
+// Encrypted values are text, also in columns that hold bytes: programs find them by their mark.
+QString placeholder(const QString &name, const QVariant &value) {
+    const bool isEncrypted = value.type() == QVariant::ByteArray && Encrypt::isEncrypted(value.toByteArray());
+    return isEncrypted ? "cast(" + name + " as text)" : name;
+}
 
 void see(qint64 number) {
     qint64 known = kept.number;
@@ -127,7 +134,7 @@ void Database::command(const QString &sql, const Values &values) { execute(sql, 
 
 int Database::update(const QString &table, const std::pair<QString, QVariant> &key, const Values &columns) {
     QStringList assignments;
-    for (const auto &column : columns) assignments << column.first + " = :" + column.first;
+    for (const auto &[name, value] : columns) assignments << name + " = " + placeholder(':' + name, value);
     const QString sql = QString("update %1 set %2 where %3 = :%3").arg(table, assignments.join(", "), key.first);
     return run(sql, columns + Values{key});
 }
@@ -146,7 +153,8 @@ void Database::insertAll(const QString &table, const QStringList &columns, int c
                          const std::function<Row(int)> &row) {
     if (count == 0) return;
     QStringList names = columns, values;
-    for (int i = 0; i < columns.size(); ++i) values << "?";
+    const Row only = count == 1 ? row(0) : Row();
+    for (int i = 0; i < columns.size(); ++i) values << placeholder("?", only.value(i));
     for (const Column &column : this->columns(table)) {
         if (columns.contains(column.name, Qt::CaseInsensitive)) continue;
         names << column.inSQL;
@@ -157,7 +165,7 @@ void Database::insertAll(const QString &table, const QStringList &columns, int c
         QSqlQuery query(db);
         if (!query.prepare(sql)) fail(query.lastError());
         for (int i = 0; i < count; ++i) {
-            const Row given = row(i);
+            const Row given = count == 1 ? only : row(i);
             for (int column = 0; column < columns.size(); ++column) query.bindValue(column, bindable(given[column]));
             if (!query.exec()) fail(query.lastError());
         }

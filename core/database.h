@@ -28,6 +28,7 @@ private:
 
 // The one row of the table Kavetta says this while a program has the file open, and the file's path otherwise.
 inline const QString openMarker = "__KV_DB_Is_Open__";
+constexpr qint64 largestFile = 980123456;              // that a database takes
 using Values = QVector<std::pair<QString, QVariant>>;  // by the names of columns or parameters
 
 // One connection to a database file, closed at the end of its scope. Nothing else speaks SQL to Qt.

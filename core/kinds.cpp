@@ -35,6 +35,7 @@ const Kind tracks{.table = "TrackObj",
                   .original = "toOrgFileName",
                   .format = "toFormat",
                   .data = "toData",
+                  .size = "toSize",
                   .encrypted = {"toNotes", "toData"}};
 
 const Kind movies{.table = "VideoObj",
@@ -46,6 +47,7 @@ const Kind movies{.table = "VideoObj",
                   .original = "voOrgFileName",
                   .format = "voFormat",
                   .data = "voData",
+                  .size = "voSize",
                   .encrypted = {"voNotes", "voData"}};
 
 const Kind timeItems{.table = "TIMObj",
@@ -80,6 +82,7 @@ const Kind files{.table = "binObj",
                  .original = "binOrgFileName",
                  .format = "binFormatType",
                  .data = "binData",
+                 .size = "binSize",
                  .encrypted = {"binData"}};
 
 const struct {

@@ -58,6 +58,7 @@ struct Kind {
     QString original{};       // the name that the file came with
     QString format{};         // its row of the format table
     QString data{};           // the bytes of the file
+    QString size{};           // how many they are, or were before they were encrypted here
     QStringList encrypted{};  // what encryption covers; the first one tells whether the object is encrypted
     QStringList alsoHtml{};   // further rich text with references
     QStringList links{};      // the numbers of other objects that it goes with

@@ -22,6 +22,9 @@ struct PackageItem {
     TreeRow row;
     bool isReceived;  // from the earlier package
 };
+// Stands in the place of the Message-ID of a mail that came so. None of a real one begins with a blank.
+inline const QString cameInPackage = " came in a package";
+
 // How large it gets, more or less, before anything is written
 qint64 sizeOf(const QVector<PackageItem> &items, const QString &DBName, const QString &earlierPackage = {});
 void writePackage(const QString &file, const QVector<PackageItem> &items, const QString &DBName,

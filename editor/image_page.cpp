@@ -237,14 +237,12 @@ void Image::ResizeApply(KavettaM &w) {
     const QByteArray data = Encrypt::isEncrypted(before)
                                 ? Encrypt::EncryptData(encoded.data(), Encrypt::passwordOf(w, before))
                                 : encoded.data();
-    db.run(
-        "update BinObj set binDisplayName=:name, binOrgFileName=:name, binFormatType=:format, binSize=:binSize, "
-        "binData=:binData where binID=:binID",
-        {{"name", target.name},
-         {"format", target.formatData},
-         {"binSize", data.size()},
-         {"binData", data},
-         {"binID", DBID}});
+    db.update("binObj", {"binID", DBID},
+              {{"binDisplayName", target.name},
+               {"binOrgFileName", target.name},
+               {"binFormatType", target.formatData},
+               {"binSize", encoded.data().size()},
+               {"binData", data}});
     if (item) item->setText(0, target.name);
     GetImageData(w, DBID);
     tellSaved(w, target.name);
@@ -256,8 +254,7 @@ void Image::EncryptImage(KavettaM &w, int DBID) {
     const Row row = db.row("select binData from BinObj where binID=:DBID limit 1", {{"DBID", DBID}});
     if (row.isEmpty() || Encrypt::isEncrypted(row["binData"].toByteArray())) return;
     const QByteArray data = Encrypt::EncryptData(row["binData"].toByteArray(), w.PasswdPrivate);
-    db.run("update BinObj set binSize=:binSize, binData=:binData where binID=:DBID",
-           {{"binSize", data.size()}, {"binData", data}, {"DBID", DBID}});
+    db.update("binObj", {"binID", DBID}, {{"binData", data}});
 }
 
 void Image::CreateFromSelection(KavettaM &w) {

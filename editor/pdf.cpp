@@ -165,8 +165,10 @@ void PDF::Writer(KavettaM &w, const QString &PaperSize) {
     const QByteArray text = storedText(w, active.DBID);
     bool isSecret = Encrypt::isEncrypted(text);
     for (const Page &page : pages(w)) isSecret |= page.editor == editor && Encrypt::isTicked(page);
+    const int size = pdf.size();
     if (isSecret) pdf = Encrypt::EncryptData(pdf, Encrypt::passwordOf(w, text));
-    AddFileToTree(w, itemId(item), fileName(title, ".pdf"), pdf, "_pdf.png");
+    const int file = AddFileToTree(w, itemId(item), fileName(title, ".pdf"), pdf, "_pdf.png");
+    if (isSecret) Database(w.DBName).update("binObj", {"binID", file}, {{"binSize", size}});
 }
 
 QByteArray PDF::Render(const QTextEdit &editor, QPageSize::PageSizeId size, const QString &title) {

@@ -286,15 +286,21 @@ bool Encrypt::EncryptTreeItem(KavettaM &w, int DBID, int IDType, const QString &
     return all;
 }
 
-// An answer takes the files of a mail back. One that came closed and opens with the private password can only be from
-// somebody who has a copy of it, and who would get it with the password that he knows.
-static bool mayOpenForOthers(KavettaM &w, Database &db, const QVector<Closed> &cameClosed) {
+// An answer or a package takes the files of a mail back. One that came closed and opens with the private password can
+// only be from somebody who has a copy of it, and who would get it with the password that he knows.
+static bool mayOpenForOthers(KavettaM &w, Database &db, int owner = 0) {
+    QVector<Closed> cameClosed;
+    for (const Kind &kind : allKinds())  // what was encrypted here keeps the size that it had before
+        if (!kind.data.isEmpty())
+            cameClosed +=
+                closedIn(db, kind, QString(":owner in (0, %1) and %2=length(%3)").arg(kind.owner, kind.size, kind.data),
+                         {{"owner", owner}});
     QStringList names;
     for (const Closed &file : cameClosed) {
         const QString sql = QString("select %1 from %2 where rowid=:row").arg(file.column, file.table);
         const QByteArray stored = db.value(sql, {{"row", file.row}}).toByteArray();
         if (Decrypt::DecryptData(w, stored, Decrypt::OnFailure::Silent) &&
-            Encrypt::passwordOf(w, stored) == w.PasswdPrivate)
+            Encrypt::isPrivate(w, Encrypt::passwordOf(w, stored)))
             names << file.name;
     }
     return names.isEmpty() || askToOpen(w, 4950, names.join(", "));
@@ -303,12 +309,7 @@ static bool mayOpenForOthers(KavettaM &w, Database &db, const QVector<Closed> &c
 bool Encrypt::EncryptForOthers(KavettaM &w, int moID) {
     const Values mail = {{"moID", moID}};
     Database db(w.DBName);
-    // What was encrypted here keeps the size that it had before.
-    if (!mayOpenForOthers(
-            w, db,
-            closedIn(db, kindOf(Entry::AnyFile), "binBelongsToID=:moID and binSize=length(binData)", mail) +
-                closedIn(db, kindOf(Entry::Track), "toBelongsToID=:moID and toSize=length(toData)", mail)))
-        return false;
+    if (!mayOpenForOthers(w, db, moID)) return false;
     changePasswords(w, db,
                     closedIn(db, kindOf(Entry::Email), "moID=:moID", mail) +
                         closedIn(db, kindOf(Entry::AnyFile), "binBelongsToID=:moID", mail) +
@@ -317,11 +318,13 @@ bool Encrypt::EncryptForOthers(KavettaM &w, int moID) {
     return true;
 }
 
-void Encrypt::EncryptForOthers(KavettaM &w, const QString &package, const QString &password) {
+bool Encrypt::EncryptForOthers(KavettaM &w, const QString &package, const QString &password) {
     Database db(package);
+    if (!mayOpenForOthers(w, db)) return false;
     QVector<Closed> values;
     for (const Kind &kind : allKinds()) values += closedIn(db, kind);
     changePasswords(w, db, values, password);
+    return true;
 }
 
 void KVObject::EncryptObj(KavettaM &w, bool ForSharing) {

@@ -36,7 +36,8 @@ QByteArray encrypted(const QByteArray &plain, const QString &password, const QSt
 }
 
 // The numbers that a text names are those of the day when it was encrypted. The remarks name the same objects in the
-// same order, as they are called now. Texts from before there were remarks show what belongs to them.
+// same order, as they are called now. From before there were remarks, documents show all that they name, and mails what
+// belongs to them.
 QString withPresentNumbers(KavettaM &w, int DBID, const QByteArray &stored, const QString &html) {
     const QVector<int> named = namedIn(html),
                        remarked = remarkedIn(QString::fromLatin1(stored.left(stored.indexOf("\n\n"))));
@@ -45,10 +46,14 @@ QString withPresentNumbers(KavettaM &w, int DBID, const QByteArray &stored, cons
     if (named.size() == remarked.size()) {
         for (int i = 0; i < named.size(); ++i) newIDs[named[i]] = remarked[i];
     } else {
+        Database db(w.DBName);
+        // The user's own, or it would have got a remark on its way here
+        if (GnuPG::remarksOf(messageIn(stored)).isEmpty() &&
+            db.value("select 1 from DocObj where docID=:DBID", {{"DBID", DBID}}).isValid())
+            return html;
         const QVector<int> pictures = shownIn(html);
         for (const int id : named)
             if (!pictures.contains(id)) newIDs[id] = id;
-        Database db(w.DBName);
         for (const Row &file : db.rows("select binID from binObj where binBelongsToID=:DBID", {{"DBID", DBID}}))
             newIDs[file["binID"].toInt()] = file["binID"].toInt();
     }
@@ -58,12 +63,12 @@ QString withPresentNumbers(KavettaM &w, int DBID, const QByteArray &stored, cons
 }  // namespace
 
 std::optional<GnuPG::Opened> Decrypt::openMessage(KavettaM &w, const QByteArray &message, OnFailure onFailure,
-                                                  const QString &target) {
+                                                  qint64 largest, const QString &target) {
     const auto decrypt = [&](const QStringList &passwords) {
-        if (target.isEmpty()) return GnuPG::decrypt(message, passwords);
+        if (target.isEmpty()) return GnuPG::decrypt(message, passwords, largest);
         std::optional<GnuPG::Opened> opened;
         const double size = message.size() / 1.36;  // once it is no longer armoured
-        LongWork(w).run([&] { opened = GnuPG::decrypt(message, passwords, target); },
+        LongWork(w).run([&] { opened = GnuPG::decrypt(message, passwords, largest, target); },
                         [&] { return qMin(1.0, QFileInfo(target).size() / size); });
         return opened;
     };
@@ -89,8 +94,9 @@ bool Encrypt::isPrivate(const KavettaM &w, const QString &password) {
 }
 
 QString Encrypt::passwordOf(KavettaM &w, const QByteArray &stored) {
-    const auto opened =
-        isEncrypted(stored) ? Decrypt::openMessage(w, messageIn(stored), Decrypt::OnFailure::Silent) : std::nullopt;
+    const auto opened = isEncrypted(stored)
+                            ? Decrypt::openMessage(w, messageIn(stored), Decrypt::OnFailure::Silent, largestFile)
+                            : std::nullopt;
     return opened ? opened->password : w.PasswdPrivate;
 }
 
@@ -111,7 +117,7 @@ QString Encrypt::EncryptText(const QString &html, const QString &password) {
 
 std::optional<QByteArray> Encrypt::changePassword(KavettaM &w, const QByteArray &stored, const QString &password) {
     const QByteArray message = messageIn(stored);
-    if (GnuPG::decrypt(message, {password})) return stored;
+    if (GnuPG::decrypt(message, {password}, largestFile)) return stored;
     const auto plain = Decrypt::DecryptData(w, stored);
     return plain ? std::optional(encrypted(*plain, password, GnuPG::remarksOf(message))) : std::nullopt;
 }
@@ -122,14 +128,15 @@ std::optional<QByteArray> Decrypt::DecryptData(KavettaM &w, const QByteArray &st
         if (!target.isEmpty()) fillFile(target, stored);
         return stored;
     }
-    const auto opened = openMessage(w, messageIn(stored), onFailure, target);
+    const auto opened = openMessage(w, messageIn(stored), onFailure, largestFile, target);
     return opened ? std::optional(opened->plain) : std::nullopt;
 }
 
 std::function<QByteArray(const QByteArray &)> Decrypt::withKnownPasswords(const KavettaM &w) {
+    constexpr qint64 largestPicture = 100'000'000;  // a text can show many
     return [passwords = known(w)](const QByteArray &stored) {
         if (!Encrypt::isEncrypted(stored)) return stored;
-        const auto opened = GnuPG::decrypt(messageIn(stored), passwords);
+        const auto opened = GnuPG::decrypt(messageIn(stored), passwords, largestPicture);
         return opened ? opened->plain : QByteArray();
     };
 }

@@ -6,12 +6,10 @@
 #include <optional>
 
 #include "core/secrets.h"
+#include "encryption/gnupg.h"
 
 class Database;
 class KavettaM;
-namespace GnuPG {
-struct Opened;
-}
 class QWidget;
 struct Page;
 
@@ -60,7 +58,7 @@ std::optional<QByteArray> changePassword(KavettaM &w, const QByteArray &stored, 
 // Whoever gets an email or a package knows one password, and all that is encrypted in it has to open with that one.
 // Throws when some of it can't. False when the user doesn't want to open for others what came from somebody else.
 bool EncryptForOthers(KavettaM &w, int moID);
-void EncryptForOthers(KavettaM &w, const QString &package, const QString &password);
+bool EncryptForOthers(KavettaM &w, const QString &package, const QString &password);
 
 }  // namespace Encrypt
 
@@ -73,11 +71,11 @@ enum class OnFailure { Ask, Silent };
 // An armoured message; none when it stays closed, and the user knows why. With a target, an empty file, the value goes
 // there.
 std::optional<GnuPG::Opened> openMessage(KavettaM &w, const QByteArray &message, OnFailure onFailure = OnFailure::Ask,
-                                         const QString &target = {});
-// The same for a stored value. One without the mark is given as it is.
+                                         qint64 largest = GnuPG::largestText, const QString &target = {});
+// The same for a stored file. One without the mark is given as it is.
 std::optional<QByteArray> DecryptData(KavettaM &w, const QByteArray &stored, OnFailure onFailure = OnFailure::Ask,
                                       const QString &target = {});
-// The same for other threads, with the passwords that are known now. Gives nothing for what stays closed.
+// The same for pictures in other threads, with the passwords that are known now. Gives nothing for what stays closed.
 std::function<QByteArray(const QByteArray &stored)> withKnownPasswords(const KavettaM &w);
 // The text of an object. It may have come from a stranger, who can't know which pictures are the user's: it names those
 // that came with it and no others.

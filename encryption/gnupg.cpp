@@ -111,15 +111,15 @@ void GnuPG::encryptFile(const QString &source, const QString &target, const QStr
         throw Failure(GetMsgHTML(3023), Failure::Html);
 }
 
-std::optional<GnuPG::Opened> GnuPG::decrypt(const QByteArray &message, const QStringList &passwords,
+std::optional<GnuPG::Opened> GnuPG::decrypt(const QByteArray &message, const QStringList &passwords, qint64 largest,
                                             const QString &target) {
-    // What a few letters unfold to must not fill the memory or the disk. Only short texts are compressed.
-    const QStringList command = {"-d", "--max-output", QString::number(10'000'000 + 2 * qint64(message.size()))};
+    const QStringList command = {"-d", "--max-output", QString::number(qMax(largest, 2 * qint64(message.size())))};
     for (const QString &password : passwords) {
         if (!mayFit(password, message)) continue;
         const Result result = run(command, password, message, target);
         if (result.succeeded) return Opened{result.output, password};
         if (!target.isEmpty()) QFile::resize(target, 0);
+        if (result.status.contains("--max-output")) throw Failure(GetMsgHTML(3558), Failure::Html);
         if (!result.status.contains("DECRYPTION_FAILED")) throw Failure(GetMsgHTML(3552), Failure::Html);
     }
     return {};

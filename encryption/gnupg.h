@@ -18,13 +18,17 @@ inline int longestPause = 60'000;  // milliseconds
 QByteArray encrypt(const QByteArray &plain, const QString &password, const QStringList &remarks = {});
 QStringList remarksOf(const QByteArray &message);
 
+// What a few letters of a stranger unfold to must not fill the memory: far more than any text, and than most pictures
+constexpr qint64 largestText = 20'000'000;
+
 // The value with the first password that fits, and which one that is; none when none does. With a target, an empty
-// file, the value goes there.
+// file, the value goes there. One that is larger than that, and than twice its message, isn't opened.
 struct Opened {
     QByteArray plain;
     QString password;
 };
-std::optional<Opened> decrypt(const QByteArray &message, const QStringList &passwords, const QString &target = {});
+std::optional<Opened> decrypt(const QByteArray &message, const QStringList &passwords, qint64 largest = largestText,
+                              const QString &target = {});
 
 // What is too large to be held in memory: the message goes behind what the target holds already.
 void encryptFile(const QString &source, const QString &target, const QString &password, const QStringList &remarks);

@@ -52,10 +52,14 @@ static QHash<QString, QByteArray> fetch(KavettaM &w, const QStringList &addresse
     return pictures;
 }
 
+struct Picture {
+    QByteArray data;  // may be encrypted
+    int size;         // before that
+};
+
 // Each becomes a file of the mail, whose page then shows that.
 static QVector<Object> storePictures(Database &db, int DBID, const QString &page,
-                                     const QVector<Mail::RemoteImage> &images,
-                                     const QHash<QString, QByteArray> &pictures,
+                                     const QVector<Mail::RemoteImage> &images, const QHash<QString, Picture> &pictures,
                                      const std::function<QString(const QString &)> &encrypted) {
     QVector<Object> stored;
     QHash<QString, QString> names;
@@ -68,8 +72,8 @@ static QVector<Object> storePictures(Database &db, int DBID, const QString &page
                              {"binFormatType", format.FormatData},
                              {"binCrDate", timeStamp()},
                              {"binModDate", timeStamp()},
-                             {"binSize", pictures[address].size()},
-                             {"binData", pictures[address]}});
+                             {"binSize", pictures[address].size},
+                             {"binData", pictures[address].data}});
         names[address] = "cid:" + QString::number(stored.last().id);
     }
     db.run("update MailObj set moHTMLBody=:html where moID=:DBID",
@@ -89,13 +93,14 @@ void Mail::GetImagesForEmail(KavettaM &w) {
     QStringList addresses;
     for (const RemoteImage &image : images) addresses << image.address;
     if (addresses.isEmpty()) return message(w, 9132);
-    auto pictures = fetch(w, addresses);
-    if (pictures.isEmpty()) return message(w, 9131);
+    const auto fetched = fetch(w, addresses);
+    if (fetched.isEmpty()) return message(w, 9131);
 
     const bool isSecret = !password.isEmpty();
     const auto encrypted = [&](const QString &text) { return isSecret ? Encrypt::EncryptText(text, password) : text; };
-    if (isSecret)
-        for (QByteArray &picture : pictures) picture = Encrypt::EncryptData(picture, password);
+    QHash<QString, Picture> pictures;
+    for (auto it = fetched.begin(); it != fetched.end(); ++it)
+        pictures[it.key()] = {isSecret ? Encrypt::EncryptData(*it, password) : *it, it->size()};
     const auto added = db.transaction([&] { return storePictures(db, DBID, html, images, pictures, encrypted); });
     for (const Object &picture : added) showNew(w, picture, "_image.png");
     showAnew(w);

@@ -5,6 +5,7 @@
 
 #include "core/kinds.h"
 #include "core/references.h"
+#include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -69,8 +70,11 @@ static void store(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     const int DBID = openObject(gui.stabPlaylist);
     if (DBID < 0) return Playlist::CreateNewPlaylist(w);
-    Database(w.DBName).run("update binObj set binData = :binData where binID = :binID",
-                           {{"binData", listedText(gui)}, {"binID", DBID}});
+    Database db(w.DBName);
+    const QByteArray before = db.value("select binData from binObj where binID=:DBID", {{"DBID", DBID}}).toByteArray();
+    QByteArray entries = listedText(gui);
+    if (Encrypt::isEncrypted(before)) entries = Encrypt::EncryptData(entries, Encrypt::passwordOf(w, before));
+    db.update("binObj", {"binID", DBID}, {{"binData", entries}});
     setOpenObject(gui.stabPlaylist, DBID);
     tellSaved(w, gui.txtPlaylistName->text());
 }

@@ -150,8 +150,9 @@ void PackageMngr::GetPackage(KavettaM &w, int DBID) {
     if (!mayLeave(w, gui.tabPackager)) return;
     Row stored;
     LongWork(w).run([&] {  // it can hold a thousand photos
-        stored = Database(w.DBName).row("select binData, binDisplayName from binObj where binID=:DBID limit 1",
-                                        {{"DBID", DBID}});
+        stored = Database(w.DBName).row(
+            "select cast(binData as blob) as binData, binDisplayName from binObj where binID=:DBID limit 1",
+            {{"DBID", DBID}});
     });
     if (stored.isEmpty()) return;
     const auto file = plainCopy(w, stored["binData"].toByteArray());
@@ -193,7 +194,7 @@ Object PackageMngr::store(KavettaM &w, const QVector<PackageItem> &items, const 
     const auto sizeOfFile = [](const QString &file) { return double(QFileInfo(file).size()); };
     LongWork(w).run([&] { writePackage(plain, items, w.DBName, w.PackageDB); },
                     [&] { return qMin(1.0, sizeOfFile(plain) / double(size + 1)); });
-    Encrypt::EncryptForOthers(w, plain, password);
+    if (!Encrypt::EncryptForOthers(w, plain, password)) return {};
 
     const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, before);
     const int parent = item && item->parent() ? itemId(item->parent()) : int(Root::New);
@@ -256,6 +257,7 @@ void PackageMngr::SavePackage(KavettaM &w) {
         left = leftOut(w, db, items);
     }
     const Object stored = store(w, items, name, *password, before);
+    if (stored.id == 0) return;
     QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, before);
     if (item) {
         item->setText(0, name);

@@ -1,8 +1,10 @@
 #include "core/ids.h"
 #include "core/kinds.h"
+#include "core/package_file.h"
 #include "core/paths.h"
 #include "core/references.h"
 #include "core/richtext.h"
+#include "editor/images.h"
 #include "encryption/encryption.h"
 #include "encryption/gnupg.h"
 #include "mail/account_page.h"
@@ -26,6 +28,7 @@ private slots:
     void whatWasMadeOfAPageIsAsSecret();
     void aMailOpensWithThePasswordForSharing();
     void whatCameLockedStaysLocked();
+    void whatOlderVersionsEncryptedOpens();
     void failuresLoseNothing();
 
 private:
@@ -443,11 +446,77 @@ void Encryption::whatCameLockedStaysLocked() {
         QCOMPARE(Encrypt::passwordOf(w(), data().toByteArray()), w().PasswdPublic);
     }
 
+    {
+        const QString package = files.filePath("package");
+        db().run("update binObj set binData=:data where binID=:id", {{"data", stolen}, {"id", file}});
+        writePackage(package, {{{file, 604, 0, "Papers", {}}, false}}, database);
+        DialogAnswers answers({"no", "yes"});
+        QVERIFY(!Encrypt::EncryptForOthers(w(), package, "ours"));
+        QVERIFY(Encrypt::EncryptForOthers(w(), package, "ours"));
+    }
+
+    // What was locked here is packed without a question.
+    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(note));
+    KVObject::EditObj(w(), false);
+    gui().chkDocEditEncrypt->setChecked(true);
+    gui().actionPDFA4->trigger();
+    const int picture = add(503, {{"binSize", 4}, {"binData", "tiny"}}, Root::New);
+    Image::EncryptImage(w(), picture);
+    const QString own = files.filePath("own");
+    writePackage(own,
+                 {{{itemId(gui().tvKavetta->currentItem()), 210, 0, "Diary", {}}, false},
+                  {{picture, 503, 0, "Photo", {}}, false}},
+                 database);
+    QVERIFY(Encrypt::EncryptForOthers(w(), own, "ours"));
+
     const QString page = Encrypt::EncryptText("<p>Dear diary</p>", w().PasswdPrivate);
     const int letter = add(Entry::Email, {{"moMStatus", "R"}, {"moSendByID", "eve@x.org"}, {"moHTMLBody", page}}, 1);
     DialogAnswers refusal({"no"});
     Mail::Reply(w(), letter);
     QCOMPARE(db().value("select max(moID) from MailObj").toInt(), letter);
+}
+
+// They compressed what they encrypted, whatever its size, and told nothing about the pictures of a text.
+void Encryption::whatOlderVersionsEncryptedOpens() {
+    start();
+    setPasswords();
+    const auto encrypted = [](const QByteArray &plain) {
+        QProcess gpg;
+        gpg.start("gpg", {"--no-options", "--no-keyring", "--batch", "--pinentry-mode", "loopback", "--passphrase",
+                          "ours", "--armor", "-o", "-", "-c"});
+        gpg.write(plain);
+        gpg.closeWriteChannel();
+        gpg.waitForFinished();
+        return Encrypt::mark + gpg.readAllStandardOutput();
+    };
+    const QByteArray scan(40'000'000, 'x'), closed = encrypted(scan);
+    QVERIFY(Decrypt::DecryptData(w(), closed) == scan);
+    {
+        DialogAnswers answers({"ok"});  // no text is so long
+        QVERIFY(!Decrypt::DecryptText(w(), 0, closed));
+        QVERIFY(answers.said[0].contains("fill the memory"));
+    }
+    const int elsewhere = add(503, {{"binData", "x"}}, Root::New);
+    const QString html = QString("<p>Map <img src=\"cid:%1\" /></p>").arg(elsewhere);
+    const int page = add(Entry::Document, {{"docData", encrypted(html.toUtf8())}}, Root::Documents);
+    const auto shown = [&](int DBID) {
+        const QByteArray stored =
+            db().value("select docData from DocObj where docID=:id", {{"id", DBID}}).toByteArray();
+        return shownIn(Decrypt::DecryptText(w(), DBID, stored)->html);
+    };
+    QCOMPARE(shown(page), QVector<int>{elsewhere});
+    const QString package = files.filePath("older");
+    QFile::remove(package);
+    writePackage(package, {{{page, Entry::Document, 0, "Map", {}}, false}}, database);
+    QCOMPARE(shown(copyFromPackage(database, package)[0].id), QVector<int>());  // it could be anybody's picture
+
+    const int list = add(Entry::Playlist, {{"binData", encrypted("Audio: Song,Audio,1006;")}}, Root::New);
+    AddItemToTree(w(), nullptr, list, "Evening", Entry::Playlist);
+    KVObject::GetDataForViewOrPlay(w(), Entry::Playlist, list);
+    QCOMPARE(gui().lstPlaylist->count(), 1);
+    gui().btnSavePlaylist->click();
+    QCOMPARE(db().value("select typeof(binData) || substr(binData, 1, 11) from binObj where binID=:id", {{"id", list}}),
+             "text<encrypted>");
 }
 
 void Encryption::failuresLoseNothing() {

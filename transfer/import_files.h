@@ -25,5 +25,4 @@ Object ImportVideoTrack(Database &db, const QString &path, int parent);  // the 
 void MakeBinDataBelongTo(Database &db, int binID, int binBelongsToID);
 
 // The whole file, unless it is too large for the database or another program is still writing to it.
-constexpr qint64 largestFile = 980123456;
 QByteArray readWholeFile(const QString &path, qint64 limit = largestFile);

@@ -62,7 +62,7 @@ void addFolders(const QString &path, int parent, QVector<Folder> &folders, LeftO
 struct Filter {
     explicit Filter(const Ui_Kavetta &gui)
         : needsExtension(gui.chkImportsNotWithoutFileExtension->isChecked()),
-          largest(qMin(qint64(gui.spbxImportsMaxSize->value()) * 1024 * 1024, qint64(980123456))) {
+          largest(qMin(qint64(gui.spbxImportsMaxSize->value()) * 1024 * 1024, largestFile)) {
         for (int i = 0; i < gui.cbxImportsExclusionList->count(); ++i)
             if (const QString word = gui.cbxImportsExclusionList->itemText(i); !word.isEmpty()) excluded << word;
     }
