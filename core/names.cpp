@@ -1,6 +1,7 @@
 #include "core/names.h"
 
 #include <QCollator>
+#include <QRegularExpression>
 #include <QFileInfo>
 #include <QLocale>
 #include <algorithm>
@@ -34,6 +35,18 @@ QString cutName(const QString &name) {
     cut.resize(int(std::remove_if(cut.begin(), cut.end(), turns) - cut.begin()));
     std::replace_if(cut.begin(), cut.end(), controls, QChar(' '));
     return cut;
+}
+
+QString withAddress(const QString &name, const QString &address) {
+    // Blanks in all their forms, also those that count as letters
+    static const QRegularExpression odd("[\\p{C}\\p{Z}\\s<>\\x{115f}\\x{1160}\\x{2800}\\x{3164}\\x{ffa0}]+",
+                                        QRegularExpression::UseUnicodePropertiesOption);
+    constexpr int mostOfName = 30, mostOfAddress = 60;
+    QString shown = QString(name).replace(odd, " ").trimmed(), place = QString(address).remove(odd);
+    if (shown.compare(place, Qt::CaseInsensitive) == 0) shown.clear();
+    if (shown.size() > mostOfName) shown = shown.left(mostOfName) + QChar(0x2026);
+    if (place.size() > mostOfAddress) place = QChar(0x2026) + place.right(mostOfAddress);  // its end tells whose it is
+    return shown.isEmpty() ? place : shown + " <" + place + '>';
 }
 
 QString FileSanatize(const QString &xData) { return replaced(xData, ",<>*;:|&$%()[]{}\\/'\""); }

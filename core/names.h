@@ -9,6 +9,10 @@
 QString cutName(const QString &name);
 inline constexpr int longestName = 1000;
 
+// Anybody can call himself what he likes, so the name of somebody whom the user doesn't know never stands alone:
+// "Ben <ben@example.org>". It can't hide the address, nor pretend another one.
+QString withAddress(const QString &name, const QString &address);
+
 QString FileSanatize(const QString &xData);  // safe as a part of a file name
 QString NameSanatize(const QString &xData);  // safe as a display name
 

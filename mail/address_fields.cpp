@@ -19,16 +19,27 @@
 
 namespace {
 
-// Nobody stands in a list twice, whatever he is called there.
-void add(QComboBox *box, const QVector<Address> &people) {
-    QSet<QString> listed;
-    for (int i = 0; i < box->count(); ++i) listed << box->itemData(i, TypeRole).toString().toCaseFolded();
+// Nobody stands in a list twice, but two people may share an address.
+void add(KavettaM &w, QComboBox *box, const QVector<Address> &people) {
+    Database db(w.DBName);
+    const QSet<QString> known = knownAddresses(db);
+    QMultiHash<QString, int> listed;
+    for (int i = 0; i < box->count(); ++i) listed.insert(box->itemData(i, TypeRole).toString().toLower(), i);
     for (const Address &person : people) {
-        const int before = listed.size();
-        listed << person.address.toCaseFolded();
-        if (listed.size() == before) continue;
+        const QString address = person.address.toLower();
+        bool isListed = false;
+        for (const int i : listed.values(address)) {
+            const Address other = {box->itemText(i), person.address};
+            isListed |=
+                isNameless(person) || isNameless(other) || other.name.compare(person.name, Qt::CaseInsensitive) == 0;
+            if (isNameless(other)) box->setItemText(i, person.name);
+        }
+        if (isListed) continue;
+        const int last = box->count();
+        listed.insert(address, last);
         box->addItem(person.name, -1);
-        box->setItemData(box->count() - 1, person.address, TypeRole);
+        box->setItemData(last, person.address, TypeRole);
+        box->setItemData(last, !known.contains(address), IsUnknownRole);
     }
 }
 
@@ -54,7 +65,7 @@ bool take(KavettaM &w, QLineEdit *field, QComboBox *box, bool onlyOne = false) {
         return false;
     }
     if (onlyOne) box->clear();
-    add(box, *people);
+    add(w, box, *people);
     box->setCurrentIndex(box->count() - 1);
     field->clear();
     return true;
@@ -95,7 +106,7 @@ void KavettaM::ComboBoxFill(QComboBox *cbxTarget, const QString &rawList) {
     if (rawList.size() < 3) return;
     cbxTarget->clear();
     cbxTarget->setDuplicatesEnabled(false);
-    add(cbxTarget, readAddresses(rawList));
+    add(*this, cbxTarget, readAddresses(rawList));
 }
 
 QString KavettaM::ComboBox2List(QComboBox *cbxSource) {
@@ -135,8 +146,8 @@ void KavettaM::on_txtCreateInvoiceFor_returnPressed() {
 QString Mail::postalAddress(KavettaM &w, const Address &customer) {
     Database db(w.DBName);
     const auto contact = GetContactByEmailAddress(db, customer.address);
-    const auto notes = contact ? Decrypt::DecryptData(w, contact->Notes) : std::nullopt;
-    const QString html = QString::fromUtf8(notes.value_or(""));
+    const auto notes = contact ? Decrypt::DecryptText(w, contact->DBID, contact->Notes) : std::nullopt;
+    const QString html = notes ? notes->html : QString();
     const int begin = html.indexOf('[') + 1, end = html.indexOf(']');
     return begin > 0 && begin < end ? html.mid(begin, end - begin) : customer.name.toHtmlEscaped();
 }

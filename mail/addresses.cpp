@@ -5,6 +5,13 @@
 #include "core/names.h"
 #include "mail/message.h"
 
+bool isNameless(const Address &person) {
+    const QString piece = person.address.section('@', 0, 0);
+    for (const QString &name : {piece, QString(piece).replace('.', ' '), person.address, QString()})
+        if (person.name.compare(name, Qt::CaseInsensitive) == 0) return true;
+    return false;
+}
+
 bool isMailAddress(const QString &text) {
     static const QRegularExpression form(R"(\A[^\s\p{C}@,;:"<>()]+@[^\s\p{C}@,;:"<>().]+(\.[^\s\p{C}@,;:"<>().]+)+\z)",
                                          QRegularExpression::UseUnicodePropertiesOption);

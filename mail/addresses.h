@@ -8,6 +8,9 @@ struct Address {
     QString name, address;
 };
 
+// Whether he is called by nothing but a piece of his address
+bool isNameless(const Address &person);
+
 // Whether mail can be sent there: one "@" with something before it and a domain with a dot behind it, and nothing that
 // separates addresses.
 bool isMailAddress(const QString &text);

@@ -2,7 +2,6 @@
 
 #include <QBuffer>
 #include <QFileDialog>
-#include <QStringListModel>
 
 #include "core/pictures.h"
 #include "editor/edit.h"
@@ -218,7 +217,7 @@ void DB::ReadInMailContacts(KavettaM &w) {
         while (address.endsWith('>')) address.chop(1);
         contacts << row["mcNickName"].toString().remove('\'').remove('"').remove('\n') + ", " + address;
     }
-    auto *completer = new Offers(new QStringListModel(contacts), &w);
+    auto *completer = new Offers(contacts, &w);
     // Who is picked is taken at once. Queued, as the field writes the choice itself when it is told.
     const auto take = [completer](const QString &picked) {
         auto *field = qobject_cast<QLineEdit *>(completer->widget());

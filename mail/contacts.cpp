@@ -2,6 +2,7 @@
 
 #include <QSqlQuery>
 
+#include "core/names.h"
 #include "core/readable_text.h"
 
 namespace {
@@ -58,27 +59,55 @@ std::optional<ContactRecord> GetContactByEmailAddress(Database &db, const QStrin
     return contact;
 }
 
+static const Values notesOfUnknown = {{"received", QString(autoAdded)}, {"sent", QString(autoAddedBySending)}};
+
+bool isKnown(const ContactRecord &contact) { return contact.Notes != autoAdded && contact.Notes != autoAddedBySending; }
+
+QSet<QString> knownAddresses(Database &db) {
+    QSet<QString> known;
+    db.each("select lower(trim(mcMailAddress)) from MailContacts where mcNotes not in (:received, :sent)",
+            notesOfUnknown, [&](const QSqlQuery &row) { known << row.value(0).toString(); });
+    return known;
+}
+
+QString shownName(const ContactRecord &contact) {
+    return isKnown(contact) ? contact.NickName : withAddress(contact.NickName, contact.MailAddress);
+}
+
+// A stranger may call himself like somebody else: he is meant only when nobody else can be.
 static QVector<Address> called(Database &db, const QString &name) {
+    const QString typed = plainSpelling(name);
     QVector<Address> people;
-    db.each("select mcNickName, mcFirstName || ' ' || mcLastName as fullName, mcMailAddress from MailContacts", {},
-            [&](const QSqlQuery &row) {
-                const QString nickName = contactName(row.value("mcNickName").toString());
-                for (const QString &known : {nickName, row.value("fullName").toString().simplified()})
-                    if (plainSpelling(known).compare(plainSpelling(name), Qt::CaseInsensitive) == 0) {
-                        people << Address{nickName, row.value("mcMailAddress").toString().trimmed()};
-                        return;
-                    }
-            });
-    return people;
+    bool isStranger = false, hasOthers = false;
+    db.each(
+        "select mcNickName, mcFirstName || ' ' || mcLastName as fullName, mcMailAddress, "
+        "mcNotes in (:received, :sent) as isUnknown from MailContacts",
+        notesOfUnknown, [&](const QSqlQuery &row) {
+            const QString nickName = contactName(row.value("mcNickName").toString()),
+                          names[] = {plainSpelling(nickName),
+                                     plainSpelling(row.value("fullName").toString().simplified())};
+            const auto isIt = [&](const QString &known) { return known.compare(typed, Qt::CaseInsensitive) == 0; };
+            const auto holdsIt = [&](const QString &known) { return known.contains(typed, Qt::CaseInsensitive); };
+            if (std::any_of(std::begin(names), std::end(names), isIt)) {
+                people << Address{nickName, row.value("mcMailAddress").toString().trimmed()};
+                isStranger |= row.value("isUnknown").toBool();
+            } else {
+                hasOthers |= std::any_of(std::begin(names), std::end(names), holdsIt);
+            }
+        });
+    return isStranger && hasOthers ? QVector<Address>() : people;
 }
 
 QVector<Address> findPeople(Database &db, const QString &text) {
     QVector<Address> people;
     for (const QString &part : text.split(';')) {
         QVector<Address> typed = typedAddresses(part);
-        for (Address &person : typed) {  // contacts are offered without their apostrophes
+        for (Address &person : typed) {
             const auto contact = GetContactByEmailAddress(db, person.address);
-            if (contact && QString(contact->NickName).remove('\'') == person.name) person.name = contact->NickName;
+            if (!contact) continue;
+            // Contacts are offered without their apostrophes, and who types an address alone gives no name.
+            const QString name = QString(contact->NickName).remove('\'');
+            if (name == person.name || isNameless(person)) person.name = contact->NickName;
         }
         people += typed;
         if (!typed.isEmpty()) continue;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QByteArray>
+#include <QSet>
 #include <QString>
 #include <optional>
 
@@ -29,8 +30,13 @@ QVector<Address> findPeople(Database &db, const QString &text);
 
 // The name as it is stored: commas and semicolons separate people in lists.
 QString contactName(QString name);
-// The notes of a contact that was made when a mail came
-inline const QByteArray autoAdded = "Auto added by Kavetta during receive of email, remove if unwanted.";
+// The notes of a contact that was made when a mail came or went. Until the user has looked after him, he is called as
+// mails say, and could be anybody.
+inline const QByteArray autoAdded = "Auto added by Kavetta during receive of email, remove if unwanted.",
+                        autoAddedBySending = "Auto added by Kavetta during send of email, remove if unwanted.";
+bool isKnown(const ContactRecord &contact);
+QSet<QString> knownAddresses(Database &db);       // of all others, in small letters
+QString shownName(const ContactRecord &contact);  // with the address of somebody who isn't known
 
 // Stores a new contact, below the contacts' root unless told. Whoever wants no second one for an address looks first.
 Object AddContact(Database &db, ContactRecord contact, int parent = Root::Contacts);

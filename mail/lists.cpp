@@ -9,6 +9,7 @@
 #include "core/richtext.h"
 #include "lang/texts.h"
 #include "mail/account_page.h"
+#include "mail/contacts.h"
 #include "mail/mail_pages.h"
 #include "mail/mails.h"
 #include "mail/message.h"
@@ -51,9 +52,12 @@ private:
 
 QHash<QString, QString> namesByAddress(Database &db) {
     QHash<QString, QString> names;
+    const QSet<QString> known = knownAddresses(db);
     for (const Row &contact :
-         db.rows("select lower(trim(mcMailAddress)) as address, mcNickName from MailContacts order by mcID desc"))
-        names[contact["address"].toString()] = contact["mcNickName"].toString().remove(',').remove(';');
+         db.rows("select lower(trim(mcMailAddress)) as address, mcNickName from MailContacts order by mcID desc")) {
+        const QString address = contact["address"].toString(), name = contactName(contact["mcNickName"].toString());
+        names[address] = known.contains(address) ? name : withAddress(name, address);
+    }
     return names;
 }
 

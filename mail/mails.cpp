@@ -4,6 +4,7 @@
 #include <QSqlQuery>
 
 #include "core/database.h"
+#include "core/package_file.h"
 #include "core/schema.h"
 #include "mail/addresses.h"
 
@@ -18,13 +19,13 @@ static int cutPeople(QString &list) {
 std::optional<MailRecord> readMail(Database &db, int DBID) {
     const Row row = db.row(
         "select moID, moMStatus, moSubject, moDateSend, moDateReceived, moToList, moCcList, moSendByID, "
-        "moReceivedByID, moTextBody, moHTMLBody from MailObj where moID=:DBID limit 1",
+        "moReceivedByID, moTextBody, moHTMLBody, moMsgID from MailObj where moID=:DBID limit 1",
         {{"DBID", DBID}});
     if (row.isEmpty()) return {};
     MailRecord mail{row["moID"].toInt(),          row["moMStatus"].toString(),      row["moSubject"].toString(),
                     row["moDateSend"].toString(), row["moDateReceived"].toString(), row["moToList"].toString(),
                     row["moCcList"].toString(),   row["moSendByID"].toString(),     row["moReceivedByID"].toString(),
-                    row["moTextBody"].toString(), row["moHTMLBody"].toString()};
+                    row["moTextBody"].toString(), row["moHTMLBody"].toString(),     row["moMsgID"] == cameInPackage};
     if (mail.isReceived()) {
         mail.otherTo = cutPeople(mail.moToList);
         mail.otherCc = cutPeople(mail.moCcList);
@@ -68,14 +69,16 @@ static QVector<ListedMail> listed(Database &db, const MailList &list, const QStr
 }
 
 QVector<ListedMail> listMails(Database &db, const MailList &list) {
+    const Values packed = {{"packed", cameInPackage}};
+    const QString isOwn = " and moMsgID is not :packed and moMStatus=";
     if (list.box == MailList::Outbox)
         return listed(db, list, "moID as id, moSubject as subject, moReceivedByID as address", "MailObj", "moDateSend",
-                      " and moMStatus='S'");
+                      isOwn + "'S'", packed);
     const QString date = list.byDateOfSender ? "moDateSend" : "moDateReceived";
     const QString from = "moID as id, iif(moSubject = '', moDisplayName, moSubject) as subject, moSendByID as address";
-    if (list.readStatus.isEmpty()) return listed(db, list, from, "MailObj", date, " and moMStatus='R'");
-    return listed(db, list, from, "MailObj", date, " and moMStatus='R' and moRStatus=:status",
-                  {{"status", list.readStatus}});
+    if (list.readStatus.isEmpty()) return listed(db, list, from, "MailObj", date, isOwn + "'R'", packed);
+    return listed(db, list, from, "MailObj", date, isOwn + "'R' and moRStatus=:status",
+                  packed + Values{{"status", list.readStatus}});
 }
 
 QVector<ListedMail> listTimeItems(Database &db, const MailList &list) {

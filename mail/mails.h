@@ -16,6 +16,7 @@ struct MailRecord {
     QString moSendByID;          // the sender's address
     QString moReceivedByID;      // of a received mail the address it came to, of others the first recipient
     QString moTextBody, moHTMLBody;
+    bool isPacked = false;         // it came in a package, and nobody has sent it to the user
     int otherTo = 0, otherCc = 0;  // people whom a received mail names beyond those in the lists
 
     bool isReceived() const { return moMStatus == "R"; }

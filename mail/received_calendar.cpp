@@ -4,6 +4,7 @@
 
 #include "core/ical.h"
 #include "core/kinds.h"
+#include "core/names.h"
 #include "core/references.h"
 #include "core/richtext.h"
 #include "core/time_item.h"
@@ -60,7 +61,7 @@ QString answerText(const CalendarEvent &event, const TimeItem &meeting, const QS
 
 void Received::Inbox::storeCalendar(const Mail &mail, int contact, const QString &toList) {
     const Message &message = mail.message;
-    const QString name = readContact(db, contact)->NickName, sender = message.sender.address.toLower();
+    const QString name = shownName(*readContact(db, contact)), sender = message.sender.address.toLower();
     const Zone zone = Zone::of(db);
     CalendarEvent event;
     try {
@@ -128,7 +129,10 @@ void Received::Inbox::storeCalendar(const Mail &mail, int contact, const QString
                          {"timHTMLBody", htmlOf(event.description)},
                          {"timUID", event.UID},
                          {"timData", message.calendar}});
-    add(Root::TimeItems, id, Entry::TimeItem, timSubject + " Requested by " + organizer);
+    // Whoever sends an invitation can name anybody as its organizer.
+    const QString sentBy =
+        organizer.compare(sender, Qt::CaseInsensitive) == 0 ? "" : ", sent by " + withAddress({}, sender);
+    add(Root::TimeItems, id, Entry::TimeItem, timSubject + " Requested by " + withAddress({}, organizer) + sentBy);
 }
 
 // It stands on no day and leads to the invitation.

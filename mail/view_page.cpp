@@ -4,6 +4,7 @@
 
 #include "core/database.h"
 #include "core/kinds.h"
+#include "core/names.h"
 #include "core/richtext.h"
 #include "editor/show_html.h"
 #include "encryption/encryption.h"
@@ -75,9 +76,8 @@ void show(KavettaM &w, const MailRecord &mail, const QString &from) {
     gui.txtEmailViewFrom->setText(from);
     gui.txtEmailViewFrom->setToolTip(mail.moSendByID.toHtmlEscaped());
     for (QLineEdit *field : {gui.txtEmailViewSubject, gui.txtEmailViewFrom}) field->setCursorPosition(0);
-    gui.lblEmailViewDateStampData->setText(mail.isReceived()       ? mail.moDateReceived
-                                           : mail.moMStatus == "S" ? mail.moDateSend
-                                                                   : "");
+    const QString received = mail.moDateReceived + (mail.isPacked ? ", out of a package" : "");
+    gui.lblEmailViewDateStampData->setText(mail.isReceived() ? received : mail.moMStatus == "S" ? mail.moDateSend : "");
     w.ComboBoxFill(gui.cbxEmailViewTo, mail.moToList);
     w.ComboBoxFill(gui.cbxEmailViewCc, mail.moCcList);
     gui.cbxEmailViewTo->others = mail.otherTo;
@@ -105,9 +105,7 @@ Fill read(KavettaM &w, int DBID) {
     }
     const TextWithPictures page = readPictures(w, Mail::SetImagesForEmail(text->html));
     const auto sender = GetContactByEmailAddress(db, mail->moSendByID);
-    QString from = sender ? sender->NickName : mail->moSendByID;
-    // The name came with a mail, and may be that of somebody else.
-    if (sender && sender->Notes == autoAdded) from += " <" + mail->moSendByID + '>';
+    const QString from = sender ? shownName(*sender) : withAddress({}, mail->moSendByID);
     return [&w, &gui, mail = *mail, from, page, words = text->plain] {
         show(w, mail, from);
         if (!page.html.isEmpty()) return showHtml(gui.txtEmailViewer, page);

@@ -178,7 +178,7 @@ int ownerAmong(Database &db, KavettaM &w, const QVector<Address> &people, QVecto
             ContactRecord contact;
             contact.NickName = person.name;
             contact.MailAddress = person.address.trimmed().toLower();
-            contact.Notes = "Auto added by Kavetta during send of email, remove if unwanted.";
+            contact.Notes = autoAddedBySending;
             added << AddContact(db, contact);
             owner = added.last().id;
         }

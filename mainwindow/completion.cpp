@@ -46,6 +46,42 @@ public:
 
 }  // namespace
 
+class Found : public QAbstractListModel {
+public:
+    Found(const QStringList &texts, QObject *parent) : QAbstractListModel(parent), texts(texts) {
+        for (const QString &text : texts) spelled << spellingOf(text);
+        look({});
+    }
+
+    void look(const QString &typed) {
+        QVector<int> beginnings, words, others;
+        for (int i = 0; i < texts.size(); ++i) {
+            const int at = spelled[i].indexOf(typed, 0, Qt::CaseInsensitive);
+            if (at < 0) continue;
+            const bool isWord = at > 0 && spelled[i].contains(' ' + typed, Qt::CaseInsensitive);
+            (at == 0 ? beginnings : isWord ? words : others) << i;
+        }
+        beginResetModel();
+        rows = beginnings + words + others;
+        endResetModel();
+    }
+
+    int rowCount(const QModelIndex &parent) const override { return parent.isValid() ? 0 : rows.size(); }
+    QVariant data(const QModelIndex &index, int role) const override {
+        return role == Qt::DisplayRole || role == Qt::EditRole ? texts[rows[index.row()]] : QVariant();
+    }
+
+private:
+    const QStringList texts;
+    QStringList spelled;
+    QVector<int> rows;
+};
+
+Offers::Offers(const QStringList &texts, QObject *parent) : QCompleter(parent), found(new Found(texts, this)) {
+    setModel(found);
+    popup()->installEventFilter(new ClosingClick(this));
+}
+
 Offers::Offers(QAbstractItemModel *texts, QObject *parent) : QCompleter(parent) {
     auto *spelled = new Spelled(this);
     texts->setParent(this);
@@ -56,6 +92,10 @@ Offers::Offers(QAbstractItemModel *texts, QObject *parent) : QCompleter(parent) 
     popup()->installEventFilter(new ClosingClick(this));
 }
 
-QStringList Offers::splitPath(const QString &typed) const { return {spellingOf(typed)}; }
+QStringList Offers::splitPath(const QString &typed) const {
+    if (!found) return {spellingOf(typed)};
+    found->look(spellingOf(typed));
+    return {""};  // they are all offered
+}
 
 QString Offers::pathFromIndex(const QModelIndex &index) const { return index.data(Qt::EditRole).toString(); }

@@ -9,8 +9,13 @@
 class Offers : public QCompleter {
 public:
     Offers(QAbstractItemModel *texts, QObject *parent);
+    // What holds them anywhere. Texts that begin with them come first, then those of which a word does.
+    Offers(const QStringList &texts, QObject *parent);
     QStringList splitPath(const QString &typed) const override;
     QString pathFromIndex(const QModelIndex &index) const override;
+
+private:
+    class Found *const found = nullptr;
 };
 
 // Whether the Return key picks what a field offers: then the completer tells it once more, with that one.

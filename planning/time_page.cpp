@@ -59,6 +59,16 @@ void takeEndAlong(const Ui_Kavetta &gui) {
 void show(KavettaM &w, const TimeItem &item) {
     const Ui_Kavetta &gui = w.KVGui;
     gui.lblTIMOrganizerData->setText(item.timOrganizer);
+    // Whoever sends an invitation can name anybody as its organizer.
+    const QString sender = Database(w.DBName)
+                               .value(
+                                   "select mcMailAddress from MailContacts join TIMObj on timBelongsToID=mcID "
+                                   "where timID=:DBID",
+                                   {{"DBID", item.timID}})
+                               .toString();
+    gui.lblTIMSentByData->setText(withAddress({}, sender));
+    for (QLabel *label : {gui.lblTIMSentBy, gui.lblTIMSentByData})
+        label->setVisible(!sender.isEmpty() && sender.compare(item.timOrganizer, Qt::CaseInsensitive) != 0);
     gui.cbxTIMType->setCurrentIndex(gui.cbxTIMType->findData(item.timEntryType));
     gui.cbxTIMStatus->setCurrentIndex(gui.cbxTIMStatus->findData(item.timStatus));
     // An invitation is answered by the address that it came to.

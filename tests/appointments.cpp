@@ -391,7 +391,7 @@ private slots:
         QStringList below;
         const QTreeWidgetItem *meeting = KVTree::TreeViewNodeSearchByID(w(), DBID);
         for (int i = 0; i < meeting->childCount(); ++i) below << meeting->child(i)->text(0);
-        QVERIFY2(below.contains("Accepted by Bob"), qPrintable(below.join(", ")));
+        QVERIFY2(below.contains("Accepted by Bob <bob@example.org>"), qPrintable(below.join(", ")));
         QCOMPARE(db().value("select count(*) from TIMObj where timYear > 0").toInt(), 1);
         KVObject::GetDataForViewOrPlay(w(), 9, itemId(meeting->child(meeting->childCount() - 1)));
         QCOMPARE(openObject(gui().stabTIMCreateEdit), DBID);  // an answer leads to its invitation

@@ -542,6 +542,8 @@ void Mails::takesNobodyForSomebodyElse() {
                     AddContact(database, {.NickName = name, .MailAddress = QString(name).remove(' ') + "@example.org"}),
                     {});
         showNew(w(), AddContact(database, {.NickName = "Grandma", .MailAddress = "Grandma" + noAddress}), {});
+        showNew(w(), AddContact(database, {.NickName = "Mary", .MailAddress = "mary@evil.example", .Notes = autoAdded}),
+                {});
         showNew(w(), AddContact(database, {.NickName = "\u0130nci", .MailAddress = "inci@example.org"}), {});
     }
     DB::ReadInMailContacts(w());
@@ -566,9 +568,13 @@ void Mails::takesNobodyForSomebodyElse() {
     QVERIFY(offers->isVisible());
     for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Down, Qt::Key_Return}) press(key);
     QTRY_COMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "Mary Smith,marysmith@example.org");
-    type("zo");  // there is only one
+    type("zo");     // there is only one
+    type("smith");  // nor another one who is called so
     type("MarySmith@example.org");
     QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "Mary Smith,marysmith@example.org;Zoe,zoe@example.org");
+    type("Paul <marysmith@example.org>");  // they share their address
+    QCOMPARE(gui().cbxEmailSendTo->count(), 3);
+    gui().cbxEmailSendTo->removeItem(2);
     type("Grandma");  // no box interrupts whoever types
     QCOMPARE(gui().statusBar->currentMessage(),
              "Grandma has no email address. Add one on the page of this contact, then try again.");

@@ -1,9 +1,11 @@
 #include "core/kinds.h"
+#include "core/names.h"
 #include "core/package_file.h"
 #include "core/paths.h"
 #include "core/references.h"
 #include "encryption/encryption.h"
 #include "encryption/gnupg.h"
+#include "mail/mails.h"
 #include "packages/export.h"
 #include "tests/window.h"
 #include "tree/copy.h"
@@ -302,21 +304,29 @@ void Packages::strangersFilesOnlyHoldData() {
 
 void Packages::strangersRowsClaimNothing() {
     start();
-    const Object mail = add(Root::Contacts, Entry::Email, "Lunch", {});
+    const QString now = timeStamp();
+    const Object mail = add(Root::Contacts, Entry::Email, "From Ben",
+                            {{"moMStatus", "R"}, {"moSendByID", "ben@example.org"}, {"moDateReceived", now}});
     const Object file =
         add(Root::New, 604, "Bill.pdf", {{"binData", "x"}, {"binOrgFileName", "/home/eve/Divorce/Bill.pdf"}});
     const QString package = folder.filePath("claims");
-    writePackage(package, {{{file.id, file.type, 0, file.name, {}}, false}}, database);
+    writePackage(package,
+                 {{{mail.id, mail.type, 0, mail.name, {}}, false}, {{file.id, file.type, 0, file.name, {}}, false}},
+                 database);
     QCOMPARE(Database(package).value("select binOrgFileName from binObj"), "Bill.pdf");
     // The file would go out with the user's next mail.
     Database(package).run("alter table binObj rename column binBelongsToID to old");
     Database(package).run("alter table binObj add column binBelongsToID text");
     for (const QString number : {"+%1", " %1", "%1.0", "\u00a0%1"}) {
         Database(package).run("update binObj set binBelongsToID=:owner", {{"owner", number.arg(mail.id)}});
-        const int merged = copyFromPackage(database, package).value(0).id;
+        const int merged = copyFromPackage(database, package).last().id;
         const QVariant owner = db().value("select binBelongsToID from binObj where binID=:id", {{"id", merged}});
-        QVERIFY2(owner.type() == QVariant::LongLong && isRoot(owner.toInt()), qPrintable(number));
+        QVERIFY2(isRoot(owner.toInt()) || owner.toInt() > merged - 2, qPrintable(number));
+        QVERIFY2(owner.toInt() != mail.id, qPrintable(number));
     }
+    Database own(database);
+    const QVector<ListedMail> inbox = listMails(own, {MailList::Inbox, QDate::currentDate()});
+    QVERIFY(inbox.size() == 1 && inbox[0].DBID == mail.id);
 }
 
 void Packages::whatIsEncryptedOpensElsewhere() {

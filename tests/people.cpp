@@ -1,6 +1,7 @@
 #include <QTextCodec>
 #include <QtTest>
 
+#include "core/names.h"
 #include "core/richtext.h"
 #include "core/schema.h"
 #include "core/secrets.h"
@@ -98,6 +99,17 @@ private slots:
         QVERIFY(found && found->DBID == added.id);
         QCOMPARE(found->NickName, "Ann Lee");
         QVERIFY(!GetContactByEmailAddress(db, "nn@x.org"));
+    }
+
+    void noNameHidesTheAddress() {
+        const QString address = "m@evil.example", blanks(150, QChar(0x2800));
+        const std::pair<QString, QString> cases[] = {{"Ben Boss" + blanks, "Ben Boss <m@evil.example>"},
+                                                     {"Ben <ben@x.org>", "Ben ben@x.org <m@evil.example>"},
+                                                     {"M@evil.example", address},
+                                                     {blanks, address}};
+        for (const auto &[name, shown] : cases) QCOMPARE(withAddress(name, address), shown);
+        const QString longest = withAddress(QString(999, 'x'), "ben@x.org." + QString(999, 'x') + ".example");
+        QVERIFY(longest.size() < 100 && longest.endsWith(".example>"));
     }
 
     void readsCardsOfPhones() {

@@ -229,7 +229,7 @@ void Receiving::fromOneDatabaseToAnother() {
     Database db(file);
     QCOMPARE(tree(1), QStringList({"Bén", " Grüße", "  Prüfung 1.3.pdf", "  KavettaMeetingRequest.ics", "  Blüte.png",
                                    "  Löwe.mp3"}));
-    QCOMPARE(tree(9), QStringList("2024 Jan 5, Planning Requested by ben@x.org"));
+    QCOMPARE(tree(9), QStringList("2024 Jan 5, Planning Requested by ben@x.org, sent by ben@example.org"));
     QCOMPARE(db.value("select binData from binObj where binFormatType like '%pdf%'").toByteArray(), pdf);
     QCOMPARE(db.row("select toData, toDisplayName, toGenre from TrackObj"), Row({mp3, "Löwe.mp3", "Music"}));
     const Row mail = db.row("select moHTMLBody, moTextBody, moToList, moSendByID, moBodyFormat from MailObj");
@@ -262,10 +262,10 @@ void Receiving::aMeetingFollowsItsOrganizer() {
     send("Kim", "COUNTER", "ATTENDEE;PARTSTAT=TENTATIVE:mailto:kim@x.org\nDTSTART:20240106T080000Z");
     send("Eve", "CANCEL", "STATUS:CANCELLED");
     provider.deliver("anna", "From: Ann <ann@x.org>\nContent-Type: text/calendar\n\nBEGIN:VCALENDAR");
-    const QStringList answers{" Accepted by Bob", " Declined by Eve",
-                              " Tentatively accepted by Jim for 2024 Jan 04, 08:00",
-                              " New time proposed by Kim: 2024 Jan 06, 08:00"};
-    const QString error = "ERROR in meeting/invitation from Ann";
+    const QStringList answers{" Accepted by Bob <bob@x.org>", " Declined by Eve <eve@x.org>",
+                              " Tentatively accepted by Jim <jim@x.org> for 2024 Jan 04, 08:00",
+                              " New time proposed by Kim <kim@x.org>: 2024 Jan 06, 08:00"};
+    const QString error = "ERROR in meeting/invitation from Ann <ann@x.org>";
     QCOMPARE(received(), QStringList("2024 Jan 5, Trip Requested by ann@x.org") + answers + QStringList(error));
     Database db(file);
     QCOMPARE(db.row("select timDateSend, timOrganizer from TIMObj"), Row({"20240104T090000Z", "ann@x.org"}));
@@ -276,7 +276,8 @@ void Receiving::aMeetingFollowsItsOrganizer() {
          "SEQUENCE:2\nDTSTART:20240107T100000Z\nDURATION:PT1H\nSUMMARY:Long trip\nDESCRIPTION:By train");
     send("Ann", "REQUEST", "SEQUENCE:1\nDTSTART:20240106\nSUMMARY:Trip\nDESCRIPTION:By car");  // late
     send("Ann", "CANCEL", "SEQUENCE:3\nRECURRENCE-ID:20240108T100000Z");                       // another day of it
-    const QStringList dated{" Accepted by Bob for 2024 Jan 05, 00:00", " Declined by Eve for 2024 Jan 05, 00:00"};
+    const QStringList dated{" Accepted by Bob <bob@x.org> for 2024 Jan 05, 00:00",
+                            " Declined by Eve <eve@x.org> for 2024 Jan 05, 00:00"};
     QCOMPARE(received(), QStringList("2024 Jan 07, Long trip Requested by ann@x.org") + dated + answers.mid(2) +
                              QStringList(error));
     QCOMPARE(db.row("select timDay, timStartTime, timStatus, timTextBody from TIMObj where timUID='a1'"),

@@ -3,15 +3,17 @@
 #include <QComboBox>
 #include <QHelpEvent>
 #include <QStylePainter>
+#include <QStyledItemDelegate>
 #include <QToolTip>
 
+#include "core/names.h"
 #include "mainwindow/layout/objecttree.h"
 
 // A list of people that unfolds. Closed, it names them all as far as there is room, the chosen one first, and then how
-// many they are. Its tool tip adds their addresses.
+// many they are. Its tool tip adds their addresses, which stand beside the names of people whom the user doesn't know.
 class PeopleBox : public QComboBox {
 public:
-    using QComboBox::QComboBox;
+    explicit PeopleBox(QWidget *parent = nullptr) : QComboBox(parent) { setItemDelegate(new Row(this)); }
     int others = 0;  // people who are too many to be listed
 
 protected:
@@ -37,12 +39,26 @@ protected:
     }
 
 private:
+    static QString shown(const QModelIndex &person) {
+        const QString name = person.data().toString();
+        return person.data(IsUnknownRole).toBool() ? withAddress(name, person.data(TypeRole).toString()) : name;
+    }
+
+    struct Row : QStyledItemDelegate {
+        using QStyledItemDelegate::QStyledItemDelegate;
+        void initStyleOption(QStyleOptionViewItem *option, const QModelIndex &person) const override {
+            QStyledItemDelegate::initStyleOption(option, person);
+            option->text = shown(person);
+        }
+    };
+
     QString names(int room) const {
         constexpr int most = 200;  // more than any field has room for
         QStringList all;
+        const auto nameOf = [this](int i) { return shown(model()->index(i, modelColumn())); };
         for (int i = 0; i < qMin(count(), most); ++i)
-            if (i != currentIndex()) all << itemText(i);
-        if (currentIndex() >= 0) all.prepend(currentText());
+            if (i != currentIndex()) all << nameOf(i);
+        if (currentIndex() >= 0) all.prepend(nameOf(currentIndex()));
         const QString together = all.join(", "), number = QString(" (%1)").arg(count() + others);
         if (count() < 2 || fontMetrics().horizontalAdvance(together) <= room)
             return fontMetrics().elidedText(together, Qt::ElideRight, room);
