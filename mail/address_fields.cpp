@@ -139,17 +139,18 @@ void KavettaM::on_txtCreateInvoiceFor_returnPressed() {
     Database db(DBName);
     const auto contact = GetContactByEmailAddress(db, customer.address);
     recipient->setWhatsThis(QString::number(contact ? contact->DBID : -1));
-    showHtml(*this, KVGui.txtCreateInvoiceContactData, Mail::postalAddress(*this, customer));
+    const QString address = Mail::postalAddress(*this, customer.address);
+    showHtml(*this, KVGui.txtCreateInvoiceContactData, address.isEmpty() ? customer.name.toHtmlEscaped() : address);
     KVGui.txtCreateInvoiceContactData->document()->setModified(true);  // as if the user had typed it
 }
 
-QString Mail::postalAddress(KavettaM &w, const Address &customer) {
+QString Mail::postalAddress(KavettaM &w, const QString &email) {
     Database db(w.DBName);
-    const auto contact = GetContactByEmailAddress(db, customer.address);
+    const auto contact = GetContactByEmailAddress(db, email);
     const auto notes = contact ? Decrypt::DecryptText(w, contact->DBID, contact->Notes) : std::nullopt;
     const QString html = notes ? notes->html : QString();
     const int begin = html.indexOf('[') + 1, end = html.indexOf(']');
-    return begin > 0 && begin < end ? html.mid(begin, end - begin) : customer.name.toHtmlEscaped();
+    return begin > 0 ? html.mid(begin, qMax(0, end - begin)) : QString();
 }
 
 void KavettaM::on_btnEmailDelSentTo_clicked(bool) {

@@ -62,8 +62,8 @@ std::optional<QVector<Address>> meant(KavettaM &w, QLineEdit *field);
 // Whoever types people and goes on means them, also without the Return key: they move into the field's list. False when
 // the text names nobody; then the user has been told why.
 bool takeTyped(QLineEdit *field);
-// What an invoice may show of a contact's notes stands there in brackets. Where nothing does, it is his name. As HTML
-QString postalAddress(KavettaM &w, const Address &customer);
+// What an invoice may show of a contact's notes stands there in brackets, as HTML. Empty when nothing does.
+QString postalAddress(KavettaM &w, const QString &email);
 bool canGetMail(KavettaM &w, const QVector<Address> &people);  // tells the user who has no address
 
 // Whether objects of this type can be sent. Films are too large for any mailbox.

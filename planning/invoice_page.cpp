@@ -275,10 +275,6 @@ Customer customerOf(Database &db, const InvoiceRecord &invoice) {
     if (contact) return {{contact->NickName, contact->MailAddress}, contact->DBID};
     return {{invoice.invForMailID, invoice.invForMailID}};
 }
-Address customerOn(const Ui_Kavetta &gui) {
-    const QComboBox *box = gui.cbxCreateInvoiceFor;
-    return {box->itemText(0), box->itemData(0, TypeRole).toString().trimmed()};
-}
 
 void showCustomer(const Ui_Kavetta &gui, const Customer &customer) {
     gui.cbxCreateInvoiceFor->setWhatsThis(QString::number(customer.DBID));
@@ -386,16 +382,18 @@ void Invoice::CreateNewInvoice(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
     const int made = turnToNew(w, gui.stabInvoices, [&] {
-        const Address customer = customerOn(gui);  // the last one stays; he may have moved
-        const QString address = customer.address.isEmpty() ? QString() : Mail::postalAddress(w, customer);
+        // The last customer stays. He may have moved.
+        const QString customer = gui.cbxCreateInvoiceFor->itemData(0, TypeRole).toString(),
+                      address = customer.isEmpty() ? QString() : wordsOf(Mail::postalAddress(w, customer)),
+                      before = gui.txtCreateInvoiceContactData->toPlainText();
         Database db(w.DBName);
         const int place = placeForNew(w, Root::Invoices);
         const Object added = db.transaction([&] {
             const Object object = addInvoice(db, place);
             InvoiceRecord invoice = *readInvoice(db, object.id);
             startWithDefaults(w, db, invoice);
-            invoice.invForMailID = customer.address;
-            invoice.invContactData = wordsOf(address);
+            invoice.invForMailID = customer;
+            invoice.invContactData = address.isEmpty() ? before : address;
             saveInvoice(db, invoice);
             return object;
         });

@@ -119,7 +119,7 @@ private slots:
         QCOMPARE(gui().txtCreateInvoiceContactData->toPlainText(), gui().cbxCreateInvoiceFor->currentText());
         QVERIFY(!gui().txtCreateInvoiceContactData->toPlainText().isEmpty());
         file.run("update MailContacts set mcMailAddress='bob@example.com'");  // while the invoice is open
-        gui().txtCreateInvoiceStatus->setText("sent");
+        gui().txtCreateInvoiceContactData->setPlainText("Bob, New Road");
         gui().btnSaveInvoice->click();
         use("New bank");
         restart();
@@ -127,6 +127,7 @@ private slots:
         QCOMPARE(gui().txtCreateInvoiceTemplate->text(), "Old bank");
         gui().btnCreateNewInvoice->click();
         QCOMPARE(gui().txtCreateInvoiceTemplate->text(), "New bank");
+        QCOMPARE(gui().txtCreateInvoiceContactData->toPlainText(), "Bob, New Road");
         QCOMPARE(w().ComboBox2List(gui().cbxCreateInvoiceFor).section(',', 1), "bob@example.com");
     }
 
