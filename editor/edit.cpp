@@ -269,8 +269,10 @@ void Edit::InsertAsURL(KavettaM &w) {
     const QString chosen = editor->textCursor().selectedText().section(QChar::ParagraphSeparator, 0, 0);
     const auto text = enter(3050, chosen.isEmpty() ? *address : chosen);
     if (!text) return;
-    insertMarked(editor, *text, *address);
-    rememberOwn(w, QUrl::fromUserInput(*address));
+    const QUrl meant = QUrl::fromUserInput(*address);
+    const bool isWhole = QUrl(*address).isValid();  // not so "192.168.1.2:5000", which nobody could follow
+    insertMarked(editor, *text, isWhole || !meant.isValid() ? *address : meant.toString());
+    rememberOwn(w, meant);
 }
 
 void Edit::InsertDateTimeStamp(KavettaM &w) {

@@ -87,6 +87,9 @@ void show(KavettaM &w, const TimeItem &item) {
 
 // The user may change his time zone while the page shows the clock of the one before.
 const char Clock[] = "clock";
+Zone clockOf(const Ui_Kavetta &gui, Database &db) {
+    return Zone::of(db).named(gui.stabTIMCreateEdit->property(Clock).toString());
+}
 
 void mark(QCalendarWidget *calendar, const QSet<QDate> &days) {
     calendar->setDateTextFormat(QDate(), QTextCharFormat());  // takes all marks away
@@ -158,7 +161,7 @@ int save(KavettaM &w, int DBID) {
 
     const bool isInvited = Mail::takeTyped(gui.txtTIMInvite);
     Database db(w.DBName);
-    const Zone zone = Zone::of(db).named(gui.stabTIMCreateEdit->property(Clock).toString());
+    const Zone zone = clockOf(gui, db);
     TimeItem item;
     item.timID = DBID;
     item.timEntryType = gui.cbxTIMType->currentData().toString();
@@ -342,9 +345,10 @@ void KavettaM::on_cbxTIMSender_activated(int) {
 
 void KavettaM::on_btnGetCurrentDateTime_clicked(bool) {
     KVGui.calTIMEdit->showToday();
-    const QDateTime now = QDateTime::currentDateTime();
-    enter(KVGui.dteTIMCurrentDateTime, now);
+    enter(KVGui.dteTIMCurrentDateTime, QDateTime::currentDateTime());
     if (openObject(KVGui.stabTIMCreateEdit) < 0) return;
+    Database db(DBName);
+    const QDateTime now = clockOf(KVGui, db).local(QDateTime::currentDateTime());
     enter(KVGui.dteTIMStarts, now);  // the end goes along, so it comes afterwards
     KVGui.dteTIMStarts->setProperty(Began, shown(KVGui.dteTIMStarts));
     enter(KVGui.dteTIMEnds, now);

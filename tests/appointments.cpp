@@ -230,6 +230,11 @@ private slots:
         move("Asia/Tokyo");
         restart();
         QVERIFY(gui().lblTIMZone->text().contains("Europe/Berlin"));
+        create("Call", QDate(2027, 4, 30));
+        gui().btnGetCurrentDateTime->click();
+        const QTimeZone berlin("Europe/Berlin");
+        const QDateTime shown = gui().dteTIMStarts->dateTime();
+        QVERIFY(qAbs(QDateTime(shown.date(), shown.time(), berlin).secsTo(QDateTime::currentDateTime())) < 100);
         emit gui().lblTIMZone->linkActivated("#");
         QVERIFY(gui().lblTIMZone->isHidden());
         QCOMPARE(db().value("select OSTZLocation || OSTZHourOffset from OSEnv"), "Asia/Tokyo9");
