@@ -229,7 +229,8 @@ void KavettaM::SendMailStatus() {
     const auto mail = readMail(db, RepositionID);
     const bool isHere = openObject(KVGui.stabEmailSend) == RepositionID;
     bar->setVisible(isHere);
-    if (!isHere && mail) statusBar()->showMessage("\u201c" + mail->moSubject + "\u201d: " + status, failed ? 0 : 10000);
+    const QString end = QString(status).remove("OK!!: ").remove("ERROR!!: ");
+    if (!isHere && mail) statusBar()->showMessage("\u201c" + mail->moSubject + "\u201d: " + end, failed ? 0 : 10000);
     setMailOnItsWay(db, 0);
     if (status == stoppedWhileSending) setMayHaveArrived(db, RepositionID, true);
     if (failed) return;

@@ -114,7 +114,9 @@ int showCopy(KavettaM &w, const QVector<Copy> &copies, bool isSecret) {
     showCopies(w, copies);
     const int DBID = copies.first().id;
     if (isSecret) Encrypt::EncryptTreeItem(w, DBID, Entry::Email, w.PasswdPublic);  // its files, too
-    w.KVGui.tvKavetta->goTo(w.KVGui.tvKavetta->find(DBID));  // what is deleted now is the copy, not the mail
+    QTreeWidgetItem *item = w.KVGui.tvKavetta->find(DBID);
+    item->setIcon(0, KVTree::icon("_email.png"));  // it was neither received nor sent
+    w.KVGui.tvKavetta->goTo(item);                 // what is deleted now is the copy, not the mail
     return DBID;
 }
 
