@@ -3,6 +3,7 @@
 #include <QCheckBox>
 #include <QCryptographicHash>
 #include <QLineEdit>
+#include <QScopedValueRollback>
 #include <QScrollBar>
 #include <QStackedWidget>
 #include <QTabWidget>
@@ -57,7 +58,7 @@ public:
         if (isFirst) isOn = false;
     }
     const bool isFirst;
-    static inline bool isOn = false, showsAnewAfter = false;
+    static inline bool isOn = false, isSaving = false, showsAnewAfter = false;
 };
 
 bool turning(KavettaM &w, const std::function<bool()> &body) {
@@ -262,7 +263,10 @@ bool store(KavettaM &w, const Page &page) {
     const auto hasRows = [](const QWidget *list) { return !contentOf(list).rows.isEmpty(); };
     if (!before && std::none_of(page.open.begin(), page.open.end(), hasRows)) return message(w, 3002), false;
     if (before && !agreesWithStored(w, page)) return false;
-    const int stored = page.save(w, before);
+    const int stored = [&] {
+        const QScopedValueRollback<bool> saving(Turn::isSaving, true);
+        return page.save(w, before);
+    }();
     if (!stored) return false;
     if (stored == before) {
         note(w, page, stored);
@@ -360,6 +364,7 @@ bool save(KavettaM &w, QWidget *widget) {
 }
 
 bool saveFirst(KavettaM &w, const QSet<int> &objects) {
+    if (Turn::isSaving) return settle(w, pagesOf(w, objects));  // one page takes along what stands on others
     return turning(w, [&] { return settle(w, pagesOf(w, objects)); });
 }
 

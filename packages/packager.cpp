@@ -29,43 +29,65 @@
 
 namespace {
 
-const HoldsObject packager([](const Ui_Kavetta &gui) -> Page {
-    return {.widget = gui.tabPackager,
-            .title = gui.txtPackagerName,
-            .savesItself = PackageMngr::SavePackage,
-            .clear = PackageMngr::CancelPackage,
-            .lists = {gui.tvPackager},
-            .closes = true};
-});
-
 const Opens packages({Entry::Package}, PackageMngr::GetPackage);
 
-enum class Shows { Nothing, NewPackage, StoredPackage };
+const char *const seenBefore = "seenBefore", *const unnamed = "Kavetta package";
 
-const char *const seenBefore = "seenBefore";
+enum class Shows { Nothing, NewPackage, StoredPackage };
 
 void arrange(KavettaM &w, Shows what) {
     const Ui_Kavetta &gui = w.KVGui;
     gui.tvPackager->setProperty(seenBefore, QVariant());
-    const bool open = what != Shows::Nothing, stored = what == Shows::StoredPackage;
-    for (QWidget *widget : std::initializer_list<QWidget *>{gui.tvPackager, gui.btnPackagerSave})
-        widget->setEnabled(open);
-    for (QWidget *widget : std::initializer_list<QWidget *>{gui.txtPackagerName, gui.btnPackagerMerge})
-        widget->setEnabled(stored);
-    gui.tvKavetta->setDragDropMode(open ? QAbstractItemView::DragOnly : QAbstractItemView::DragDrop);
-    gui.tvKavetta->setDefaultDropAction(open ? Qt::CopyAction : Qt::MoveAction);
-}
-
-void forgetPackageDB(KavettaM &w) {
+    gui.btnPackagerSave->setEnabled(what != Shows::Nothing);
+    gui.btnPackagerMerge->setEnabled(what == Shows::StoredPackage);
+    gui.txtPackagerName->setEnabled(what == Shows::StoredPackage);
+    gui.lblTreeviewMode->setText(what == Shows::NewPackage ? GetMsgHTML(3100)
+                                 : w.PreviewMode           ? w.PreviewOnMsg
+                                                           : w.PreviewOffMsg);
     if (!w.PackageDB.isEmpty()) QFile::remove(std::exchange(w.PackageDB, {}));
 }
 
-void close(KavettaM &w) {
-    const Ui_Kavetta &gui = w.KVGui;
-    forgetPackageDB(w);
-    arrange(w, Shows::Nothing);
-    gui.txtPackagerName->clear();
-    gui.lblTreeviewMode->setText(w.PreviewMode ? w.PreviewOnMsg : w.PreviewOffMsg);
+Fill read(KavettaM &w, int DBID) {
+    if (DBID == 0) return [&w] { arrange(w, Shows::Nothing); };
+    Row stored;
+    LongWork(w).run([&] {  // it can hold a thousand photos
+        stored = Database(w.DBName).row(
+            "select cast(binData as blob) as binData, binDisplayName from binObj where binID=:DBID limit 1",
+            {{"DBID", DBID}});
+    });
+    if (stored.isEmpty()) throw Failure("This package is no longer in the database.");
+    const QString name = stored["binDisplayName"].toString();
+    const QByteArray package = stored["binData"].toByteArray();
+    if (package.isEmpty())
+        return [&w, name] {
+            arrange(w, Shows::NewPackage);
+            w.KVGui.txtPackagerName->setText(name);
+        };
+    const auto file = PackageMngr::plainCopy(w, package);
+    if (!file) return {};
+    const std::shared_ptr<QString> copy(new QString(*file), [](QString *file) {  // nobody else has it before it is shown
+        if (!file->isEmpty()) QFile::remove(*file);
+        delete file;
+    });
+    QVector<TreeRow> rows;
+    try {
+        LongWork(w).run([&] { rows = readPackage(*copy); });
+    } catch (const Failure &) {
+        return message(w, 3098), Fill();
+    }
+    return [&w, name, copy, rows] {
+        arrange(w, Shows::StoredPackage);
+        w.PackageDB = std::exchange(*copy, {});
+        w.KVGui.tvPackager->show(rows);
+        w.KVGui.txtPackagerName->setText(name);
+    };
+}
+
+// One that was begun and never saved holds nothing, and nobody looks for it.
+void forgetBegun(KavettaM &w, int DBID) {
+    const Row begun = Database(w.DBName).row(
+        "select binDisplayName from binObj where binID=:DBID and binSize=0", {{"DBID", DBID}});
+    if (!begun.isEmpty()) KVObject::Remove(w, {{DBID, 0, Entry::Package, begun[0].toString()}});
 }
 
 QVector<Object> ownObjects(const QVector<PackageItem> &items) {
@@ -119,168 +141,150 @@ QStringList leftOut(KavettaM &w, Database &db, const QVector<PackageItem> &items
     return names;
 }
 
+// What is on the page, with the last words that were written there.
+std::optional<QVector<PackageItem>> itemsOnPage(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    const QVector<PackageItem> items = gui.tvPackager->contents();
+    QSet<int> own;
+    for (const Object &object : ownObjects(items)) own << object.id;
+    if (!saveFirst(w, own)) return {};
+    Database db(w.DBName);
+    return complete(gui, db, items);
+}
+
+// Into a temporary file, which whoever called removes
+void writePlain(KavettaM &w, const QString &plain, const QVector<PackageItem> &items, qint64 size) {
+    LongWork(w).run([&] { writePackage(plain, items, w.DBName, w.PackageDB); },
+                    [&] { return qMin(1.0, double(QFileInfo(plain).size()) / double(size + 1)); });
+}
+
+int save(KavettaM &w, int DBID) {
+    const Ui_Kavetta &gui = w.KVGui;
+    if (!QFile::exists(templateFile())) return message(w, 3099), 0;
+    const auto items = itemsOnPage(w);
+    if (!items) return 0;
+    const PausedTimers pause(w);
+    const auto password =
+        hasPassword(w.PasswdPublic) ? w.PasswdPublic : prompt(w, GetMsgHTML(9170), {}, {400, 100}, QLineEdit::Password);
+    if (!password) return 0;
+    if (password->isEmpty()) throw Failure("Without a password, anybody could read the package. It was not saved.");
+
+    if (gui.txtPackagerName->text().trimmed().isEmpty()) gui.txtPackagerName->setText(unnamed);
+    const QString name = gui.txtPackagerName->text().trimmed();
+    if (!PackageMngr::store(w, *items, {DBID, 0, Entry::Package, name}, *password)) return 0;
+    if (QTreeWidgetItem *item = gui.tvKavetta->find(DBID)) {
+        item->setText(0, name);
+        gui.tvKavetta->goTo(item);
+    }
+    Database db(w.DBName);
+    const QStringList left = leftOut(w, db, *items);
+    const QString which = hasPassword(w.PasswdPublic) ? "your public password" : "the password";
+    messageHtml(w, GetMsgHTML(9171).replace("_Password_", which).replace("_Title_", name.toHtmlEscaped()) +
+                       (left.isEmpty() ? QString() : "<br><br>" + GetMsgHTML(4251) + firstLines(left)));
+    return DBID;
+}
+
+const HoldsObject packager([](const Ui_Kavetta &gui) -> Page {
+    return {.widget = gui.tabPackager,
+            .title = gui.txtPackagerName,
+            .read = read,
+            .save = save,
+            .lists = {gui.tvPackager},
+            .type = Entry::Package};
+});
+
 }  // namespace
 
+Object PackageMngr::begin(KavettaM &w, const QString &name) {
+    const QString now = timeStamp();
+    Database db(w.DBName);
+    const Object package = addObject(db, Root::New, Entry::Package, name.trimmed().isEmpty() ? unnamed : name,
+                                     {{"binBelongsToID", Root::Images},
+                                      {"binFormatType", GetFormatType("_kvpackage").FormatData},
+                                      {"binCrDate", now},
+                                      {"binModDate", now}});
+    showMade(w, package, "_Kavetta.png");  // outside of whatever the user may pack
+    return package;
+}
+
 void PackageMngr::CreateNewPackage(KavettaM &w) {
-    const Ui_Kavetta &gui = w.KVGui;
-    if (!databaseIsOpen(w) || !mayLeave(w, gui.tabPackager)) return;
+    if (!databaseIsOpen(w)) return;
     const auto name = prompt(w, GetMsgText(3087));
     if (!name) return;
-    if (w.PreviewMode) w.TogglePreviewMode();  // it would cover what the user drags
-    gui.lblTreeviewMode->setText(GetMsgHTML(3100));
-    forgetPackageDB(w);
-    gui.tvPackager->clear();
-    gui.txtPackagerName->setText(*name);
-    gui.txtPackagerName->setCursorPosition(0);
-    arrange(w, Shows::NewPackage);
-    showPage(w, gui.tabPackager);
-
-    // The item marks its place, outside of whatever the user may pack. The object comes with the first save.
-    Database db(w.DBName);
-    const int DBID = SetIDToUse(db);
-    QTreeWidgetItem *item = AddItemToTree(w, nullptr, DBID, *name, Entry::Package);
-    item->setIcon(0, KVTree::icon("_Kavetta.png"));
-    gui.tvKavetta->goTo(item);
-    setOpenObject(gui.tabPackager, DBID);
+    const int before = openObject(w.KVGui.tabPackager);
+    const int made = turnToNew(w, w.KVGui.tabPackager, [&] {
+        if (w.PreviewMode) w.TogglePreviewMode();  // it would cover what the user drags
+        return begin(w, *name);
+    });
+    if (made) forgetBegun(w, before);
 }
 
 void PackageMngr::GetPackage(KavettaM &w, int DBID) {
-    const Ui_Kavetta &gui = w.KVGui;
-    showPage(w, gui.tabPackager);
-    if (!mayLeave(w, gui.tabPackager)) return;
-    Row stored;
-    LongWork(w).run([&] {  // it can hold a thousand photos
-        stored = Database(w.DBName).row(
-            "select cast(binData as blob) as binData, binDisplayName from binObj where binID=:DBID limit 1",
-            {{"DBID", DBID}});
-    });
-    if (stored.isEmpty()) return;
-    const auto file = plainCopy(w, stored["binData"].toByteArray());
-    if (!file) return;
-    QVector<TreeRow> rows;
-    try {
-        LongWork(w).run([&] { rows = readPackage(*file); });
-    } catch (const Failure &) {
-        QFile::remove(*file);
-        return message(w, 3098);
-    }
-    forgetPackageDB(w);
-    w.PackageDB = *file;
-    gui.tvPackager->show(rows);
-    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
-    gui.txtPackagerName->setText(item ? item->text(0) : stored["binDisplayName"].toString());
-    arrange(w, Shows::StoredPackage);
-    setOpenObject(gui.tabPackager, DBID);
+    const int before = openObject(w.KVGui.tabPackager);
+    if (turnTo(w, w.KVGui.tabPackager, DBID) && before != DBID) forgetBegun(w, before);
 }
 
 void PackageMngr::CancelPackage(KavettaM &w) {
-    close(w);
-    QWidget *page = w.KVGui.tabPackager;
-    int DBID = openObject(page);
-    const bool isNew =
-        DBID > 0 && !Database(w.DBName).value("select 1 from binObj where binID=:DBID", {{"DBID", DBID}}).isValid();
-    if (isNew) KVTree::RemoveTreeItems(w, {std::exchange(DBID, 0)});
-    setOpenObject(page, DBID);  // nothing is left to save
+    const int DBID = openObject(w.KVGui.tabPackager);
+    if (DBID < 0) return;
+    closePages(w, {DBID});
+    forgetBegun(w, DBID);
 }
 
-Object PackageMngr::store(KavettaM &w, const QVector<PackageItem> &items, const QString &name, const QString &password,
-                          int before) {
+bool PackageMngr::store(KavettaM &w, const QVector<PackageItem> &items, const Object &package,
+                        const QString &password) {
     const qint64 size = sizeOf(items, w.DBName, w.PackageDB);
     if (size > GnuPG::largestValue) throw Failure(GetMsgHTML(3553), Failure::Html);
     const QString plain = CreateTempFile("_tmpKV_DBData_", "._kvpackage"), closed = plain + ".asc";
     const auto remove = qScopeGuard([&] {
         for (const QString &file : {plain, closed}) QFile::remove(file);
     });
-    const auto sizeOfFile = [](const QString &file) { return double(QFileInfo(file).size()); };
-    LongWork(w).run([&] { writePackage(plain, items, w.DBName, w.PackageDB); },
-                    [&] { return qMin(1.0, sizeOfFile(plain) / double(size + 1)); });
-    if (!Encrypt::EncryptForOthers(w, plain, password)) return {};
+    writePlain(w, plain, items, size);
+    if (!Encrypt::EncryptForOthers(w, plain, password)) return false;
 
-    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, before);
-    const int parent = item && item->parent() ? itemId(item->parent()) : int(Root::New);
-    Object package;
     const auto closeAndStore = [&] {
         fillFile(closed, Encrypt::mark);
         GnuPG::encryptFile(plain, closed, password, {packageRemark});
         QFile file(closed);
         uchar *bytes = file.open(QFile::ReadOnly) ? file.map(0, file.size()) : nullptr;  // it would fill the memory
         if (!bytes) throw Failure("The package could not be read: " + file.errorString() + '.');
-        const QString now = timeStamp();
         Database db(w.DBName);
-        package = db.transaction([&] {
-            const Object package =
-                addObject(db, parent, Entry::Package, name,
-                          {{"binBelongsToID", Root::Images},
-                           {"binOrgFileName", name},
-                           {"binFormatType", GetFormatType("_kvpackage").FormatData},
-                           {"binCrDate", now},
-                           {"binModDate", now},
-                           {"binSize", QFileInfo(plain).size()},
-                           {"binData", QByteArray::fromRawData(reinterpret_cast<char *>(bytes), int(file.size()))}});
-            if (db.hasTable("Tags"))
-                db.run("update Tags set tagID=:new where tagID=:old", {{"new", package.id}, {"old", before}});
-            removeObjects(db, {{before, 0, Entry::Package, name}});
-            return package;
-        });
+        const bool isThere =
+            db.update("binObj", {"binID", package.id},
+                      {{"binDisplayName", package.name},
+                       {"binOrgFileName", package.name},
+                       {"binModDate", timeStamp()},
+                       {"binSize", QFileInfo(plain).size()},
+                       {"binData", QByteArray::fromRawData(reinterpret_cast<char *>(bytes), int(file.size()))}});
+        if (!isThere) throw Failure("This package is no longer in the database, so it was not saved.");
     };
+    const auto sizeOfFile = [](const QString &file) { return double(QFileInfo(file).size()); };
     const double atFirst = sizeOfFile(w.DBName), atLast = 2 * 1.36 * sizeOfFile(plain);  // it is written twice
     LongWork(w).run(closeAndStore, [&] {
         return qMin(1.0, (sizeOfFile(closed) + qMax(0.0, sizeOfFile(w.DBName) - atFirst)) / atLast);
     });
-    return package;
+    return true;
 }
 
 void PackageMngr::SavePackage(KavettaM &w) {
-    const Ui_Kavetta &gui = w.KVGui;
-    if (!databaseIsOpen(w)) return;
-    if (!QFile::exists(templateFile())) return message(w, 3099);
-    QVector<PackageItem> items = gui.tvPackager->contents();
-    for (const Page &page : pages(w)) {  // what the user has just written goes along
-        const auto isOnPage = [&](const PackageItem &item) {
-            return !item.isReceived && item.row.id == openObject(page.widget);
-        };
-        if (std::any_of(items.begin(), items.end(), isOnPage) && !mayLeave(w, page.widget)) return;
-    }
-    const PausedTimers pause(w);
-    const auto password =
-        hasPassword(w.PasswdPublic) ? w.PasswdPublic : prompt(w, GetMsgHTML(9170), {}, {400, 100}, QLineEdit::Password);
-    if (!password) return;
-    if (password->isEmpty()) throw Failure("Without a password, anybody could read the package. It was not saved.");
-
-    const QString entered = gui.txtPackagerName->text().trimmed(),
-                  name = entered.isEmpty() ? "Kavetta package" : entered;
-    const int before = openObject(gui.tabPackager);
-    QStringList left;
-    {
-        Database db(w.DBName);
-        items = complete(gui, db, items);
-        left = leftOut(w, db, items);
-    }
-    const Object stored = store(w, items, name, *password, before);
-    if (stored.id == 0) return;
-    QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, before);
-    if (item) {
-        item->setText(0, name);
-        item->setData(0, IdRole, stored.id);
-    } else {
-        item = showNew(w, stored, {});
-    }
-    item->setIcon(0, KVTree::icon("_Kavetta.png"));
-    gui.tvKavetta->goTo(item);
-    Navigate::Update(w, stored.id);
-    close(w);
-    gui.tvPackager->clear();
-    setOpenObject(gui.tabPackager, itemId(item));
-    const QString which = hasPassword(w.PasswdPublic) ? "your public password" : "the password";
-    messageHtml(w, GetMsgHTML(9171).replace("_Password_", which).replace("_Title_", name.toHtmlEscaped()) +
-                       (left.isEmpty() ? QString() : "<br><br>" + GetMsgHTML(4251) + firstLines(left)));
+    if (::save(w, w.KVGui.tabPackager)) turnTo(w, w.KVGui.tabPackager, 0);
 }
 
 void PackageMngr::MergePackageIntoDB(KavettaM &w) {
-    if (w.PackageDB.isEmpty() || !MergePackage(w, w.PackageDB)) return;
-    close(w);
-    w.KVGui.tvPackager->clear();
-    setOpenObject(w.KVGui.tabPackager, 0);
+    if (w.PackageDB.isEmpty()) return;
+    QString changed;  // as the list is now
+    const auto remove = qScopeGuard([&] {
+        if (!changed.isEmpty()) QFile::remove(changed);
+    });
+    if (isChanged(w, w.KVGui.tabPackager)) {
+        const auto items = itemsOnPage(w);
+        if (!items) return;
+        const PausedTimers pause(w);
+        changed = CreateTempFile("_tmpKV_DBData_", "._kvpackage");
+        writePlain(w, changed, *items, sizeOf(*items, w.DBName, w.PackageDB));
+    }
+    if (!MergePackage(w, changed.isEmpty() ? w.PackageDB : changed)) return;
+    closePages(w, {openObject(w.KVGui.tabPackager)});
     message(w, 3102);
 }
 

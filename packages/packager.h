@@ -12,11 +12,12 @@ namespace PackageMngr {
 void CreateNewPackage(KavettaM &w);
 void GetPackage(KavettaM &w, int DBID);  // opens a stored one; asks for its password
 void CancelPackage(KavettaM &w);
-void SavePackage(KavettaM &w);  // in the place of the one that was opened
-// The package itself, without the page. It takes the place of the object `before`. Its number is 0 when the user would
-// rather not open for others what came closed.
-Object store(KavettaM &w, const QVector<PackageItem> &items, const QString &name, const QString &password, int before);
+void SavePackage(KavettaM &w);
+void MergePackageIntoDB(KavettaM &w);  // what the page shows of the one that is open there
 
-void MergePackageIntoDB(KavettaM &w);  // the one that is open on the page
+// A package itself, without the page: an empty one, and what it holds from now on. False when the user would rather not
+// open for others what came closed.
+Object begin(KavettaM &w, const QString &name);
+bool store(KavettaM &w, const QVector<PackageItem> &items, const Object &package, const QString &password);
 
 }  // namespace PackageMngr

@@ -460,9 +460,6 @@ KavettaM::KavettaM() {
     for (QWidget *later : std::initializer_list<QWidget *>{KVGui.mnuKavetta, KVGui.btnTest, KVGui.pbarKavetta,
                                                            KVGui.lblRecording})
         later->hide();
-    for (QWidget *closed :
-         std::initializer_list<QWidget *>{KVGui.txtPackagerName, KVGui.tvPackager, KVGui.btnPackagerSave})
-        closed->setEnabled(false);
     KVGui.txtDocViewer->setOpenExternalLinks(false);
     KVGui.btnEmailAccountsPOP3Select->setChecked(true);
     KVGui.txtEmailAccountsSMTPPort->setText("465");

@@ -369,9 +369,8 @@ int main(int argc, char **argv) {
     createDatabaseFromTemplate(album);
     const QVector<PackageItem> items = photograph(album);
     w.DBName = album;
-    Object stored;
-    print("  encrypted and stored",
-          milliseconds([&] { stored = PackageMngr::store(w, items, "Photos", "secret", -1); }));
+    const Object stored = PackageMngr::begin(w, "Photos");
+    print("  encrypted and stored", milliseconds([&] { PackageMngr::store(w, items, stored, "secret"); }));
     w.PasswdPublic = "secret";
     print("  opened, the longest that the window waited", longestWait([&] { PackageMngr::GetPackage(w, stored.id); }));
     if (w.KVGui.tvPackager->topLevelItemCount() != items.size()) qFatal("the package was not opened");

@@ -196,11 +196,14 @@ void Packages::receivedPackagesCanBeChanged() {
     gui().tvPackager->add(*gui().tvKavetta);
     {
         DialogAnswers answers({"cancel"});
-        QVERIFY(!mayLeave(w(), gui().tabPackager));
+        QVERIFY(!turnTo(w(), gui().tabPackager, 0));
     }
+    const int number = openObject(gui().tabPackager);
     save("Box._kvpackage", "new");
-    QCOMPARE(db().value("select count(*) from binObj where binType=13").toInt(), 1);
+    QCOMPARE(db().value("select group_concat(binID) from binObj where binType=13").toInt(), number);
     open("new");
+    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(add(Root::Documents, Entry::Document, "Late", {}).id));
+    gui().tvPackager->add(*gui().tvKavetta);  // what the list shows is merged, saved or not
     {
         DialogAnswers answers({"ok"});
         gui().btnPackagerMerge->click();
@@ -209,6 +212,7 @@ void Packages::receivedPackagesCanBeChanged() {
     QVERIFY(
         read("select docData from DocObj where docID=:id", item("Theirs", merged)).toString().contains("with love"));
     QCOMPARE(read("select docData from DocObj where docID=:id", item("Mine", merged)), "From Ben");
+    QVERIFY(item("Late", merged));
     QCOMPARE(db().value("select count(*) from DocObj where docData='Spam'").toInt(), 0);
 }
 
@@ -247,6 +251,11 @@ void Packages::whatIsCancelledLeavesNothing() {
     start();
     const int before = gui().tvKavetta->items().size();
     pack("Not now", {add(Root::Documents, Entry::Document, "Page", {})});
+    {
+        DialogAnswers answers({"Nor now", "discard"});
+        gui().btnNewPackage->click();
+    }
+    QCOMPARE(gui().tvPackager->topLevelItemCount(), 0);
     gui().btnPackagerCancel->click();
     QCOMPARE(gui().tvKavetta->items().size(), before + 1);  // the page
 }

@@ -11,6 +11,7 @@
 #include "core/zone.h"
 #include "mail/contacts.h"
 #include "mainwindow/page_fields.h"
+#include "packages/packager.h"
 #include "tests/window.h"
 #include "tree/tree.h"
 
@@ -83,7 +84,18 @@ class EachPage : public QObject, protected Program {
                      return openObject(gui().stabEmailSend);
                  },
                  "btnCreateNewEmail",
-                 {"Next"}}};
+                 {"Next"}},
+                {"tabPackager",
+                 [this] {
+                     w().PasswdPublic = "ours";
+                     const Object package = PackageMngr::begin(w(), "Box");
+                     PackageMngr::store(w(), {}, package, "ours");
+                     return package.id;
+                 },
+                 "btnNewPackage",
+                 {"Chest"},
+                 {},
+                 {"ok"}}};
     }
 
     QVector<QWidget *> usable(const Page &page) {  // all fields that a person can change there

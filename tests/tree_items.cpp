@@ -210,8 +210,8 @@ private slots:
             gui().btnNewPackage->click();
             choose(5000);
             gui().tvPackager->add(tree());
-            gui().btnPackagerSave->click();
             const int package = openObject(gui().tabPackager);
+            gui().btnPackagerSave->click();
             KVObject::GetDataForViewOrPlay(w(), Entry::Package, package);
             gui().btnPackagerMerge->click();
             for (const QTreeWidgetItem *item : tree().items())
