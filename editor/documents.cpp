@@ -1,6 +1,7 @@
 #include "editor/documents.h"
 
 #include <QTextBlockFormat>
+#include <QTimer>
 
 #include "core/ids.h"
 #include "core/kinds.h"
@@ -42,8 +43,8 @@ std::optional<Text> readPage(KavettaM &w, int DBID) {
                 !text->password.isEmpty()};
 }
 
-void showText(KavettaM &w, QTextEdit *page, const QString &html) {
-    showHtml(w, page, html);
+void showText(QTextEdit *page, const TextWithPictures &text) {
+    showHtml(page, text);
     Edit::fitColumns(page->document());
     page->document()->clearUndoRedoStacks();
 }
@@ -51,8 +52,8 @@ void showText(KavettaM &w, QTextEdit *page, const QString &html) {
 Fill readToView(KavettaM &w, int DBID) {
     const auto page = DBID ? readPage(w, DBID) : Text{};
     if (!page) return {};
-    return [&w, page = *page] {
-        if (page.DBID) showText(w, w.KVGui.txtDocViewer, page.html);
+    return [&w, page = *page, text = readPictures(w, page->html)] {
+        showText(w.KVGui.txtDocViewer, text);
         w.KVGui.actionDocViewDateCreated->setText("Date created: " + page.created);
         w.KVGui.actionDocViewDateLastModified->setText("Date last modified: " + page.modified);
     };
@@ -63,11 +64,11 @@ int newNote = -1;  // it is stored as one by its first save
 Fill readToEdit(KavettaM &w, int DBID) {
     const auto page = DBID ? readPage(w, DBID) : Text{};
     if (!page) return {};
-    return [&w, page = *page] {
+    return [&w, page = *page, text = readPictures(w, page->html)] {
         const Ui_Kavetta &gui = w.KVGui;
         gui.chkDocEditEncrypt->setChecked(page.encrypted);
         gui.chkDocEditSaveAsNote->setChecked(page.type == Entry::Note || page.DBID == newNote);
-        if (page.DBID) showText(w, gui.txtDocEditor, page.html);
+        showText(gui.txtDocEditor, text);
         gui.txtDocEditor->moveCursor(QTextCursor::Start);
         gui.lblDocEditCrDateData->setText(page.created);
         gui.lblDocEditModDateData->setText(page.modified);
@@ -226,18 +227,34 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
 void Doc::SaveDoc(KavettaM &w) { ::save(w, w.KVGui.stabDocEdit); }
 
 // Both tabs hold the same document: whoever turns from one to the other wants to change what he has just read, or to
-// read what he has written.
+// read what he has written, saved or not.
 void Doc::connectPage(KavettaM &w) {
-    QTabWidget *tabs = w.KVGui.stabDocs;
-    QWidget *edit = w.KVGui.stabDocEdit, *view = w.KVGui.stabDocView;
-    QObject::connect(tabs, &QTabWidget::currentChanged, &w, [=, &w] {
-        if (isTurning()) return;
-        guard(w, [&] {
-            QWidget *now = tabs->currentWidget(), *before = now == edit ? view : edit;
-            const int DBID = openObject(before);
-            if (DBID < 0 || turnTo(w, now, DBID)) return;
+    const Ui_Kavetta &gui = w.KVGui;
+    QTabWidget *tabs = gui.stabDocs;
+    QWidget *edit = gui.stabDocEdit, *view = gui.stabDocView;
+    const auto turn = [=, &w] {
+        QWidget *now = tabs->currentWidget(), *before = now == edit ? view : edit;
+        const int DBID = openObject(before);
+        if (DBID > 0 && !turnTo(w, now, DBID)) {
             const QSignalBlocker quiet(tabs);
-            tabs->setCurrentWidget(before);
-        });
+            return tabs->setCurrentWidget(before);
+        }
+        if (now != view) return;
+        w.KVGui.txtDocViewer->setFocus();  // for its keys; the next button would begin a new document
+        if (openObject(edit) != openObject(view) || !isChanged(w, edit)) return;
+        showText(w.KVGui.txtDocViewer, readPictures(w, w.KVGui.txtDocEditor->toHtml()));
+        view->setProperty("showsUnsaved", true);
+    };
+    QObject::connect(tabs, &QTabWidget::currentChanged, &w, [=, &w] {
+        if (!isTurning()) guard(w, turn);
+    });
+    const auto readAnew = [=, &w] {
+        const int DBID = openObject(view);
+        if (!view->property("showsUnsaved").toBool() || !follow(w, view, 0)) return;
+        view->setProperty("showsUnsaved", false);
+        if (DBID > 0) follow(w, view, DBID);
+    };
+    QObject::connect(&w, &KavettaM::pageSettled, &w, [=, &w](const QWidget *page) {
+        if (page == edit) QTimer::singleShot(0, &w, [=, &w] { guard(w, readAnew); });  // once the page has turned
     });
 }

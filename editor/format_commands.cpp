@@ -167,6 +167,7 @@ void connectFormatTools(KavettaM &w) {
     for (QTabWidget *pages : w.findChildren<QTabWidget *>())
         QObject::connect(pages, &QTabWidget::currentChanged, &w, show);
     QObject::connect(qApp, &QApplication::focusChanged, &w, show);
+    QObject::connect(&w, &KavettaM::pageSettled, &w, show);
 }
 
 void KavettaM::on_txtDocEditor_currentCharFormatChanged() { showFormat(*this); }

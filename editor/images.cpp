@@ -6,6 +6,7 @@
 #include "mainwindow/kavettam.h"
 
 QVector<RichText::Picture> Image::readPictures(KavettaM &w, const QVector<int> &ids) {
+    if (ids.isEmpty()) return {};
     Database db(w.DBName);
     QVector<RichText::Picture> pictures;
     bool isPasswordKnown = false;  // asked for once for a page, however many pictures it has

@@ -84,9 +84,9 @@ Fill read(KavettaM &w, int DBID) {
     if (!contact) throw Failure("This contact is no longer in the database.");
     const auto notes = Decrypt::DecryptText(w, DBID, contact->Notes);
     if (!notes) return {};
-    return [&w, contact = *contact, notes = notes->html] {
+    return [&w, contact = *contact, text = readPictures(w, notes->html)] {
         show(w.KVGui, contact);
-        showHtml(w, w.KVGui.txtContactsEditor, notes);
+        showHtml(w.KVGui.txtContactsEditor, text);
     };
 }
 

@@ -49,7 +49,7 @@ void Saver::savePages() {
 }
 
 static void waitFor(const QString &file) {
-    const QDeadlineTimer time(30000);
+    const QDeadlineTimer time(Saver::longestWait);
     while (!Database::isFree(file) && !time.hasExpired()) QThread::msleep(100);
 }
 

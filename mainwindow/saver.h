@@ -36,7 +36,8 @@ public:
     // While another program reads or writes for long, the user goes on writing. Then this is true, he is told, and the
     // page is saved as soon as it can be.
     bool savesLater(QWidget *page);
-    void waitUntilFree();  // for who can't go on before; half a minute at most
+    void waitUntilFree();  // for who can't go on before
+    static inline int longestWait = 30'000;  // milliseconds
 
 private:
     struct Kept {

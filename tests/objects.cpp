@@ -85,12 +85,20 @@ void Objects::whatIsWrittenIsThereAgain() {
     QCOMPARE(item->text(0), "Bags");
     QCOMPARE(db().value("select docnofAttachments from DocObj where docID=:id", {{"id", list}}).toInt(), 0);
 
-    // "View" shows what was saved last, and after a deletion one begins anew, not in the heading that is gone.
+    // "View" shows what was written, saved or not, and after a deletion one begins anew, not in the heading that is gone.
+    gui().stabDocs->setCurrentWidget(gui().stabDocEdit);
+    gui().txtDocEditor->setHtml("<h1>Towels</h1>");
+    gui().txtDocEditor->document()->setModified();
+    gui().stabDocs->setCurrentWidget(gui().stabDocView);
+    QCOMPARE(gui().txtDocViewer->toPlainText(), "Towels");
+    {  // what was thrown away is seen no longer
+        DialogAnswers answers({"discard"});
+        QVERIFY(saveFirst(w(), {list}));
+    }
+    QTRY_VERIFY(gui().txtDocViewer->toPlainText().startsWith("Packing"));
     gui().stabDocs->setCurrentWidget(gui().stabDocEdit);
     gui().txtDocEditor->setHtml("<h1>Towels</h1>");
     gui().btnSaveDoc->click();
-    gui().stabDocs->setCurrentWidget(gui().stabDocView);
-    QCOMPARE(gui().txtDocViewer->toPlainText(), "Towels");
     gui().stabDocs->setCurrentWidget(gui().stabDocEdit);
     gui().btnDocumentEditDelete->click();
     QCOMPARE(gui().txtDocEditor->fontWeight(), int(QFont::Normal));

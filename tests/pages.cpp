@@ -12,6 +12,7 @@
 #include "mail/contacts.h"
 #include "mainwindow/page_fields.h"
 #include "packages/packager.h"
+#include "mainwindow/saver.h"
 #include "tests/window.h"
 #include "tree/tree.h"
 
@@ -150,6 +151,7 @@ private slots:
 
     void holdsOneObject() {
         QFETCH(int, at);
+        Saver::longestWait = 100;
         start();
         const Case test = cases()[at];
         const Page page = pageOf(w(), w().findChild<QWidget *>(test.page));
