@@ -1,19 +1,19 @@
 #include "mail/account_page.h"
 
-#include <QStatusBar>
-
 #include "editor/show_html.h"
 #include "lang/texts.h"
 #include "mail/accounts.h"
 #include "mail/addresses.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/page_fields.h"
 #include "mainwindow/pages.h"
 
 namespace {
 
 // Leads the user to what is wrong; typing replaces it.
-void correct(QLineEdit *field) {
+void correct(KavettaM &w, QLineEdit *field) {
+    showPage(w, field);
     field->setFocus();
     field->selectAll();
 }
@@ -27,11 +27,10 @@ struct ServerFields {
         login->setText(server.login);
         password->setText(server.password);
     }
-    MailServer read(const QString &protocol) const {
+    MailServer read(KavettaM &w, const QString &protocol) const {
         const int number = port->text().trimmed().toInt();
         if (number < 1 || number > 65535) {
-            correct(port);
-            port->selectAll();
+            correct(w, port);
             throw Failure(QString("The %1 port must be a number from 1 to 65535. Your provider names it; %2 is usual.")
                               .arg(protocol, protocol == "SMTP"   ? "465"
                                              : protocol == "POP3" ? "995"
@@ -57,49 +56,103 @@ ServerFields imap(const Ui_Kavetta &gui) {
             gui.txtEmailAccountsIMAPPassword};
 }
 
+void show(const Ui_Kavetta &gui, const Account &account) {
+    gui.txtEmailAccountsNickName->setText(account.nickName);
+    gui.txtEmailAccountsEmailAddress->setText(account.address);
+    gui.chkEmailAccountsIsDefault->setChecked(account.isDefault);
+    smtp(gui).show(account.smtp);
+    gui.chkEmailAccountsUseSMTPSSL->setChecked(account.smtpSSL && !account.smtpTLS);
+    gui.chkEmailAccountsUseSMTPTLS->setChecked(account.smtpTLS);
+    (account.usesIMAP() ? gui.btnEmailAccountsIMAPSelect : gui.btnEmailAccountsPOP3Select)->setChecked(true);
+    pop3(gui).show(account.pop3);
+    gui.chkEmailAccountsUsePOP3SSL->setChecked(account.pop3SSL);
+    imap(gui).show(account.imap);
+}
+
+Fill read(KavettaM &w, int DBID) {
+    std::optional<Account> account = Account();
+    TextWithPictures signature;
+    if (DBID > 0) {
+        Database db(w.DBName);
+        account = readAccount(db, DBID);
+        if (!account) throw Failure("This account is no longer in the database.");
+        signature = readPictures(w, account->signature);
+    }
+    return [&w, DBID, account = *account, signature] {
+        show(w.KVGui, account);
+        showHtml(w.KVGui.txtEmailAccountsSignature, signature);
+        w.KVGui.cbxEmailAccountsSelectID->setCurrentIndex(w.KVGui.cbxEmailAccountsSelectID->findData(DBID));
+    };
+}
+
+int save(KavettaM &w, int DBID) {
+    const Ui_Kavetta &gui = w.KVGui;
+    Account account;
+    account.id = DBID;
+    account.nickName = gui.txtEmailAccountsNickName->text();
+    if (account.nickName.trimmed().isEmpty()) {
+        correct(w, gui.txtEmailAccountsNickName);
+        throw Failure("The account needs a name, which other people see beside your address.");
+    }
+    account.address = gui.txtEmailAccountsEmailAddress->text().trimmed().toLower();
+    if (!isMailAddress(account.address)) {
+        correct(w, gui.txtEmailAccountsEmailAddress);
+        throw Failure(GetMsgHTML(3096), Failure::Html);
+    }
+    account.smtp = smtp(gui).read(w, "SMTP");
+    // What the fields of the other protocol hold is only there for whoever goes back to it.
+    gui.btnEmailAccountsPOP3Select->isChecked() ? account.pop3 = pop3(gui).read(w, "POP3")
+                                                : account.imap = imap(gui).read(w, "IMAP");
+    account.isDefault = gui.chkEmailAccountsIsDefault->isChecked();
+    account.smtpSSL = gui.chkEmailAccountsUseSMTPSSL->isChecked();
+    account.smtpTLS = gui.chkEmailAccountsUseSMTPTLS->isChecked();
+    account.pop3SSL = gui.chkEmailAccountsUsePOP3SSL->isChecked();
+    account.signature = gui.txtEmailAccountsSignature->document()->isEmpty()
+                            ? QString()
+                            : gui.txtEmailAccountsSignature->document()->toHtml("utf-8");
+    Database db(w.DBName);
+    if (!saveAccount(db, account)) throw Failure("This account was deleted meanwhile, so it was not saved.");
+    DB::ReadInMailAccounts(w);
+    tellSaved(w, account.nickName);
+    return DBID;
+}
+
 const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabSetupEmailAccounts,
             .editor = gui.txtEmailAccountsSignature,
             .title = gui.txtEmailAccountsNickName,
-            .savesItself = MailAccount::SaveMailAccount,
-            .besides = {gui.cbxEmailAccountsSelectID}};
+            .read = read,
+            .save = save,
+            .besides = {gui.cbxEmailAccountsSelectID, gui.chkEmailAccountsUseIMAPSSL},
+            .table = "MailAccounts",
+            .key = "maID"};
 });
 
-// Without an account there is nothing to fill in.
-void enable(const Ui_Kavetta &gui, bool isOpen) {
-    for (QWidget *part : std::initializer_list<QWidget *>{
-             gui.txtEmailAccountsNickName, gui.txtEmailAccountsEmailAddress, gui.chkEmailAccountsIsDefault,
-             gui.stabEmailSetup, gui.txtEmailAccountsSignature})
-        part->setEnabled(isOpen);
-}
-
-void fillPage(KavettaM &w, const Account &account) {
-    const Ui_Kavetta &gui = w.KVGui;
-    // Boxes and mode first: they write usual ports and empty the fields of both protocols.
-    gui.chkEmailAccountsIsDefault->setChecked(account.isDefault);
-    gui.chkEmailAccountsUseSMTPSSL->setChecked(account.smtpSSL);
-    gui.chkEmailAccountsUseSMTPTLS->setChecked(account.smtpTLS);
-    gui.chkEmailAccountsUsePOP3SSL->setChecked(account.pop3SSL);
-    (account.usesIMAP() ? gui.btnEmailAccountsIMAPSelect : gui.btnEmailAccountsPOP3Select)->setChecked(true);
-    Mail::TogglePOPIMAPUI(w);
-    gui.txtEmailAccountsNickName->setText(account.nickName);
-    gui.txtEmailAccountsEmailAddress->setText(account.address);
-    smtp(gui).show(account.smtp);
-    account.usesIMAP() ? imap(gui).show(account.imap) : pop3(gui).show(account.pop3);
-    showHtml(w, gui.txtEmailAccountsSignature, account.signature);
-    enable(gui, account.id > 0);
-    setOpenObject(gui.stabSetupEmailAccounts, account.id);
+// For whoever comes to the page when nothing is open on it
+void showFirst(KavettaM &w) {
+    QWidget *page = w.KVGui.stabSetupEmailAccounts;
+    if (w.DBOpenWentFine && page->isVisible() && openObject(page) < 0)
+        follow(w, page, w.KVGui.cbxEmailAccountsSelectID->itemData(0).toInt());
 }
 
 }  // namespace
 
+void MailAccount::connectPage(KavettaM &w) {
+    for (QTabWidget *tabs : {w.KVGui.stabSetup, w.KVGui.tabMainR})
+        QObject::connect(tabs, &QTabWidget::currentChanged, &w, [&w] { guard(w, [&] { showFirst(w); }); });
+    QObject::connect(&w, &KavettaM::pageSettled, &w, [&w](const QWidget *page) {
+        if (page == w.KVGui.stabSetupEmailAccounts) Mail::TogglePOPIMAPUI(w);
+    });
+}
+
 void Mail::TogglePOPIMAPUI(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
+    const bool isOpen = openObject(gui.stabSetupEmailAccounts) > 0;
     const bool usesPOP3 = gui.btnEmailAccountsPOP3Select->isChecked();
-    pop3(gui).show({.port = 995});
-    imap(gui).show({.port = 993});
-    pop3(gui).enable(usesPOP3);
-    imap(gui).enable(!usesPOP3);
+    pop3(gui).enable(isOpen && usesPOP3);
+    imap(gui).enable(isOpen && !usesPOP3);
+    gui.fraEmailAccountsPOP3->setVisible(usesPOP3);
+    gui.fraEmailAccountsIMAP->setVisible(!usesPOP3);
 }
 
 void MailAccount::CreateNewMailAccount(KavettaM &w) {
@@ -118,76 +171,32 @@ void MailAccount::CreateNewMailAccount(KavettaM &w) {
         else
             break;
     }
-    if (!mayLeave(w, gui.stabSetupEmailAccounts)) return;
-    const int id = addAccount(db, address);
-    gui.cbxEmailAccountsSelectID->addItem(address, id);
-    gui.cbxEmailAccountsSelectID->setCurrentIndex(gui.cbxEmailAccountsSelectID->count() - 1);
-    fillPage(w, *readAccount(db, id));
+    const int made = turnToNew(w, gui.stabSetupEmailAccounts, [&]() -> Object {
+        const int id = addAccount(db, address);
+        gui.cbxEmailAccountsSelectID->addItem(address, id);
+        return {id, 0, 0, address};
+    });
+    if (!made) return;
     gui.stabEmailSetup->setCurrentWidget(gui.stabEmailSetupSend);
     gui.txtEmailAccountsNickName->setFocus();
     gui.txtEmailAccountsNickName->selectAll();
 }
 
-void MailAccount::SaveMailAccount(KavettaM &w) {
-    const Ui_Kavetta &gui = w.KVGui;
-    Account account;
-    account.id = openObject(gui.stabSetupEmailAccounts);
-    if (account.id < 0) return;
-    account.nickName = gui.txtEmailAccountsNickName->text();
-    if (account.nickName.trimmed().isEmpty()) {
-        correct(gui.txtEmailAccountsNickName);
-        throw Failure("The account needs a name, which other people see beside your address.");
-    }
-    account.address = gui.txtEmailAccountsEmailAddress->text().trimmed().toLower();
-    if (!isMailAddress(account.address)) {
-        correct(gui.txtEmailAccountsEmailAddress);
-        throw Failure(GetMsgHTML(3096), Failure::Html);
-    }
-    account.smtp = smtp(gui).read("SMTP");
-    // The fields of the other protocol are empty.
-    account.pop3 = pop3(gui).read("POP3");
-    account.imap = imap(gui).read("IMAP");
-    account.isDefault = gui.chkEmailAccountsIsDefault->isChecked();
-    account.smtpSSL = gui.chkEmailAccountsUseSMTPSSL->isChecked();
-    account.smtpTLS = gui.chkEmailAccountsUseSMTPTLS->isChecked();
-    account.pop3SSL = gui.chkEmailAccountsUsePOP3SSL->isChecked();
-    account.signature = gui.txtEmailAccountsSignature->document()->isEmpty()
-                            ? QString()
-                            : gui.txtEmailAccountsSignature->document()->toHtml("utf-8");
-    Database db(w.DBName);
-    if (!saveAccount(db, account)) throw Failure("This account was deleted meanwhile, so it was not saved.");
-    setOpenObject(gui.stabSetupEmailAccounts, account.id);
-    DB::ReadInMailAccounts(w);
-    tellSaved(w, account.nickName);
-}
+bool MailAccount::SaveMailAccount(KavettaM &w) { return ::save(w, w.KVGui.stabSetupEmailAccounts); }
 
 void KavettaM::GetMailAccount() {
-    Database db(DBName);
-    fillPage(*this, readAccount(db, KVGui.cbxEmailAccountsSelectID->currentData().toInt()).value_or(Account()));
-}
-
-void MailAccount::showFirst(KavettaM &w) {
-    const Ui_Kavetta &gui = w.KVGui;
-    if (!w.DBOpenWentFine || openObject(gui.stabSetupEmailAccounts) > 0) return;
-    gui.cbxEmailAccountsSelectID->setCurrentIndex(0);
-    w.GetMailAccount();
-}
-
-void KavettaM::on_cbxEmailAccountsSelectID_activated(int) {
-    if (!DBOpenWentFine) return;
     QComboBox *accounts = KVGui.cbxEmailAccountsSelectID;
     const int chosen = accounts->currentData().toInt();
-    const bool leave = mayLeave(*this, KVGui.stabSetupEmailAccounts);  // saving fills the list anew
-    accounts->setCurrentIndex(accounts->findData(leave ? chosen : openObject(KVGui.stabSetupEmailAccounts)));
-    if (leave) GetMailAccount();
+    accounts->setCurrentIndex(accounts->findData(openObject(KVGui.stabSetupEmailAccounts)));  // until it is there
+    turnTo(*this, KVGui.stabSetupEmailAccounts, chosen);
+}
+void KavettaM::on_cbxEmailAccountsSelectID_activated(int) {
+    if (DBOpenWentFine) GetMailAccount();
 }
 
 void KavettaM::on_btnCreateNewMailAccount_clicked(bool) { MailAccount::CreateNewMailAccount(*this); }
 
-void KavettaM::on_btnSaveMailAccount_clicked(bool) {
-    if (openObject(KVGui.stabSetupEmailAccounts) < 0) return message(*this, 3002);
-    MailAccount::SaveMailAccount(*this);
-}
+void KavettaM::on_btnSaveMailAccount_clicked(bool) { MailAccount::SaveMailAccount(*this); }
 
 void KavettaM::on_btnDeleteMailAccount_clicked(bool) {
     const int id = openObject(KVGui.stabSetupEmailAccounts);
@@ -196,7 +205,7 @@ void KavettaM::on_btnDeleteMailAccount_clicked(bool) {
     const auto account = readAccount(db, id);
     if (account && !askToDelete(*this, GetMsgHTML(4351).replace("_Address_", account->address.toHtmlEscaped()))) return;
     removeAccount(db, id);
-    fillPage(*this, Account());  // not the next one, which a second click would delete, too
+    closePages(*this, {id});  // and doesn't show the next one, which a second click would delete, too
     DB::ReadInMailAccounts(*this);
 }
 
@@ -221,10 +230,11 @@ void KavettaM::on_chkEmailAccountsUsePOP3SSL_stateChanged() {
 
 void DB::ReadInMailAccounts(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
-    const int letter = openObject(gui.stabEmailSend);
-    const bool isStored = letter > 0 && !isChanged(w, gui.stabEmailSend);
-    const auto accounts =
-        Database(w.DBName).rows("select maID, maNickName, maIsDefault, maMailAddress from MailAccounts");
+    Database db(w.DBName);
+    const auto accounts = db.rows("select maID, maNickName, maIsDefault, maMailAddress from MailAccounts");
+    const QVariant sender =
+        db.value("select moSendByID from MailObj where moID=:letter", {{"letter", openObject(gui.stabEmailSend)}});
+    const bool isStored = contentOf(gui.cbxEmailSender).entered == storedContent(gui.cbxEmailSender).entered;
     for (QComboBox *selector :
          {gui.cbxEmailSender, gui.cbxEmailAccountsSelectID, gui.cbxEmailReceiveSelectID, gui.cbxTIMSender}) {
         const QVariant chosen = selector->currentData();
@@ -237,11 +247,12 @@ void DB::ReadInMailAccounts(KavettaM &w) {
                                  account["maID"]);
             selector->setItemData(place, address.isEmpty() ? "nobody@localhost" : address, TypeRole);
         }
-        const int kept = chosen.isValid() ? selector->findData(chosen) : 0;
+        const int kept = selector->findData(chosen);
         // A letter whose account is gone goes over to no other one by itself.
-        selector->setCurrentIndex(selector == gui.cbxEmailSender && letter > 0 ? kept : qMax(0, kept));
+        const bool mayBeNone = selector == gui.cbxEmailSender && !sender.toString().isEmpty();
+        selector->setCurrentIndex(mayBeNone ? kept : qMax(0, kept));
     }
     const int shown = gui.cbxEmailAccountsSelectID->findData(openObject(gui.stabSetupEmailAccounts));
     gui.cbxEmailAccountsSelectID->setCurrentIndex(shown);
-    if (isStored) setOpenObject(gui.stabEmailSend, letter);  // a new name of its account changes nothing in it
+    if (isStored) setStored(gui.cbxEmailSender);  // a new name of its account changes nothing in a letter
 }

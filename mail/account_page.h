@@ -6,8 +6,8 @@ class KavettaM;
 namespace MailAccount {
 
 void CreateNewMailAccount(KavettaM &w);  // asks for the address
-void SaveMailAccount(KavettaM &w);       // throws what is wrong with the entries; nothing is stored then
-void showFirst(KavettaM &w);             // for whoever comes to the page when nothing is open on it
+bool SaveMailAccount(KavettaM &w);       // throws what is wrong with the entries; nothing is stored then
+void connectPage(KavettaM &w);
 
 }  // namespace MailAccount
 
@@ -17,7 +17,7 @@ void ReadInMailAccounts(KavettaM &w);  // into all boxes that offer them
 
 namespace Mail {
 
-// Enables the fields of the protocol that is chosen, and empties those of both.
+// Shows the fields of the protocol that is chosen.
 void TogglePOPIMAPUI(KavettaM &w);
 
 }  // namespace Mail

@@ -1,4 +1,4 @@
-// "Test connection" on the page of a mail account: logs in to its servers with what the page shows.
+// "Test connection" on the page of a mail account: logs in to its servers with what was just saved.
 #include <QProgressDialog>
 #include <QStatusBar>
 #include <QTimer>
@@ -16,11 +16,6 @@
 #include "mainwindow/pages.h"
 
 namespace {
-
-MailServer serverOf(const QLineEdit *host, const QLineEdit *port, const QLineEdit *login, const QLineEdit *password) {
-    return {host->text().trimmed().toLower(), port->text().trimmed().toInt(), login->text().trimmed(),
-            password->text().trimmed()};
-}
 
 // Servers can take their time, and the window lives on meanwhile. False when the user doesn't want to wait.
 bool wait(KavettaM &w, const QString &host, const std::function<void()> &test) {
@@ -61,26 +56,22 @@ bool passes(KavettaM &w, int failureMessage, const QString &host, const std::fun
 
 }  // namespace
 
+static Account tested(KavettaM &w) {
+    Database db(w.DBName);
+    return readAccount(db, openObject(w.KVGui.stabSetupEmailAccounts)).value_or(Account());
+}
+
 void KavettaM::on_btnTestMailConnection_clicked(bool) {
-    if (openObject(KVGui.stabSetupEmailAccounts) < 0) return message(*this, 3002);
-    MailAccount::SaveMailAccount(*this);
+    if (!MailAccount::SaveMailAccount(*this)) return;
     statusBar()->clearMessage();
     message(*this, 3005);
-    if (TestSMTPConnection()) {
-        if (KVGui.btnEmailAccountsIMAPSelect->isChecked()) {
-            if (TestIMAPConnection()) message(*this, 3006);
-        } else if (TestPOP3Connection()) {
-            message(*this, 3007);
-        }
-    }
+    if (!TestSMTPConnection()) return;
+    const bool usesIMAP = KVGui.btnEmailAccountsIMAPSelect->isChecked();
+    if (usesIMAP ? TestIMAPConnection() : TestPOP3Connection()) message(*this, usesIMAP ? 3006 : 3007);
 }
 
 bool KavettaM::TestSMTPConnection() {
-    Account account;
-    account.smtp = serverOf(KVGui.txtEmailAccountsSMTPServer, KVGui.txtEmailAccountsSMTPPort,
-                            KVGui.txtEmailAccountsSMTPLoginName, KVGui.txtEmailAccountsSMTPPassword);
-    account.smtpSSL = KVGui.chkEmailAccountsUseSMTPSSL->isChecked();
-    account.smtpTLS = KVGui.chkEmailAccountsUseSMTPTLS->isChecked();
+    const Account account = tested(*this);
     return passes(*this, 3137, account.smtp.name, [=] {
         const auto smtp = logIn(account);
         smtp->ehlo();
@@ -89,8 +80,7 @@ bool KavettaM::TestSMTPConnection() {
 }
 
 bool KavettaM::TestIMAPConnection() {
-    const MailServer server = serverOf(KVGui.txtEmailAccountsIMAPServer, KVGui.txtEmailAccountsIMAPPort,
-                                       KVGui.txtEmailAccountsIMAPLoginName, KVGui.txtEmailAccountsIMAPPassword);
+    const MailServer server = tested(*this).imap;
     return passes(*this, 3135, server.name, [=] {
         ImapClient imap(server.name, server.port, 15);
         imap.login(server.login, server.password);
@@ -99,12 +89,11 @@ bool KavettaM::TestIMAPConnection() {
 }
 
 bool KavettaM::TestPOP3Connection() {
-    const MailServer server = serverOf(KVGui.txtEmailAccountsPOP3Server, KVGui.txtEmailAccountsPOP3Port,
-                                       KVGui.txtEmailAccountsPOP3LoginName, KVGui.txtEmailAccountsPOP3Password);
-    const bool tls = KVGui.chkEmailAccountsUsePOP3SSL->isChecked();
-    return passes(*this, 3136, server.name, [=] {
-        Pop3Client pop3(server.name, server.port, tls ? LineClient::Tls : LineClient::Plain, 12);
-        pop3.login(server.login, server.password);
+    const Account account = tested(*this);
+    return passes(*this, 3136, account.pop3.name, [=] {
+        Pop3Client pop3(account.pop3.name, account.pop3.port, account.pop3SSL ? LineClient::Tls : LineClient::Plain,
+                        12);
+        pop3.login(account.pop3.login, account.pop3.password);
         pop3.count();
         pop3.quit();
     });

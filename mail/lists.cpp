@@ -257,10 +257,7 @@ void Mail::connectPages(KavettaM &w) {
         QObject::connect(view, &QTreeWidget::itemExpanded, openOnlyChildren);
     for (QTabWidget *tabs : {gui.stabEmail, gui.tabMainR})
         QObject::connect(tabs, &QTabWidget::currentChanged, &w, [&w] { guard(w, [&] { fillShown(w); }); });
-    for (QTabWidget *tabs : {gui.stabSetup, gui.tabMainR})
-        QObject::connect(tabs, &QTabWidget::currentChanged, &w, [&w] {
-            if (w.KVGui.stabSetupEmailAccounts->isVisible()) guard(w, [&] { MailAccount::showFirst(w); });
-        });
+    MailAccount::connectPage(w);
 }
 
 void KavettaM::on_btnEmailInboxShowAll_clicked(bool) { Mail::ShowInbox(*this, Mail::Show::AllMonth); }

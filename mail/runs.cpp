@@ -111,7 +111,9 @@ bool askPassword(KavettaM &w, Account &account, MailServer &server) {
     if (typed.isEmpty()) return false;
     server.password = typed;
     Database db(w.DBName);
-    return saveAccount(db, account);
+    const bool isStored = saveAccount(db, account);
+    showAnew(w);
+    return isStored;
 }
 
 // The mail on its way: a window that comes after a crash must know it, too. 0 for none

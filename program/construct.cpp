@@ -461,10 +461,6 @@ KavettaM::KavettaM() {
                                                            KVGui.lblRecording})
         later->hide();
     KVGui.txtDocViewer->setOpenExternalLinks(false);
-    KVGui.btnEmailAccountsPOP3Select->setChecked(true);
-    KVGui.txtEmailAccountsSMTPPort->setText("465");
-    KVGui.txtEmailAccountsIMAPPort->setText("993");
-    KVGui.txtEmailAccountsPOP3Port->setText("995");
     KVGui.txtImageResizeValue->setText("100");
 
     markPagesAsEmpty(*this);

@@ -317,6 +317,7 @@ void Mails::aLetterKeepsItsAccount() {
     view(write("Another"));
     db().run("update MailObj set moSendByID='Home@example.org' where moID=:id", {{"id", letter}});
     view(letter);
+    DB::ReadInMailAccounts(w());
     gui().txtEmailSendTo->setText("bob@example.org");
     DialogAnswers answers({"ok"});
     gui().btnSendEmail->click();

@@ -21,7 +21,10 @@ void MailAccounts::staysOpenForCorrections() {
         DialogAnswers answers({"ann@example.org"});
         gui().btnCreateNewMailAccount->click();
     }
+    gui().txtEmailAccountsPOP3LoginName->setText("ann");
     for (const char *server : {"smpt.example.org", "smtp.example.org"}) {
+        gui().btnEmailAccountsIMAPSelect->click();
+        gui().btnEmailAccountsPOP3Select->click();
         gui().txtEmailAccountsSMTPServer->setText(server);
         QVERIFY(gui().txtEmailAccountsSMTPServer->isEnabled() && gui().txtEmailAccountsPOP3Server->isEnabled());
         gui().btnSaveMailAccount->click();
@@ -31,6 +34,7 @@ void MailAccounts::staysOpenForCorrections() {
     showPage(w(), gui().stabSetupEmailAccounts);
     QCOMPARE(gui().cbxEmailAccountsSelectID->currentText(), "ann");
     QCOMPARE(gui().txtEmailAccountsSMTPServer->text(), "smtp.example.org");
+    QCOMPARE(gui().txtEmailAccountsPOP3LoginName->text(), "ann");
     DialogAnswers answers({"cancel", "yes"});
     gui().btnDeleteMailAccount->click();
     QCOMPARE(gui().txtEmailAccountsSMTPServer->text(), "smtp.example.org");

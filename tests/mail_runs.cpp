@@ -214,6 +214,7 @@ void MailRuns::asksForTheMissingPassword() {
     }
     w().RecvMailStatTimer.stop();
     QCOMPARE(w().RecvMailProcess, 0);
+    gui().btnShowTabSetup->click();
     {
         DialogAnswers answers({"new"});
         receive();
@@ -221,6 +222,7 @@ void MailRuns::asksForTheMissingPassword() {
     }
     QTRY_VERIFY_WITH_TIMEOUT(!w().RecvMailStatTimer.isActive(), 30000);
     QVERIFY(mail());
+    gui().btnSaveMailAccount->click();  // the page shows the account, too
     Database file = db();
     QCOMPARE(readAccount(file, account)->pop3.password, "new");
     home.isNull() ? qunsetenv("XDG_CONFIG_HOME") : qputenv("XDG_CONFIG_HOME", home);

@@ -9,6 +9,7 @@
 #include "core/invoice.h"
 #include "core/time_item.h"
 #include "core/zone.h"
+#include "mail/accounts.h"
 #include "mail/contacts.h"
 #include "mainwindow/page_fields.h"
 #include "packages/packager.h"
@@ -56,6 +57,17 @@ class EachPage : public QObject, protected Program {
                  },
                  "btnCreateNewDocument",
                  {"Title"}},
+                {"stabSetupEmailAccounts",
+                 [this] {
+                     Database stored(database);
+                     return addAccount(stored, "ann@x.org");
+                 },
+                 "btnCreateNewMailAccount",
+                 {"bob@x.org"},
+                 {{"txtEmailAccountsEmailAddress", "one@x.org two@x.org"},
+                  {"txtEmailAccountsSMTPPort", "25 26"},
+                  {"txtEmailAccountsPOP3Port", "110 111"},
+                  {"btnEmailAccountsIMAPSelect", "stays"}}},
                 {"stabTIMCreateEdit",
                  [this] {
                      Database stored(database);
@@ -121,7 +133,8 @@ class EachPage : public QObject, protected Program {
             if (auto *line = qobject_cast<QLineEdit *>(field)) line->setText(word);
             if (auto *text = qobject_cast<QTextEdit *>(field))
                 text->setPlainText(word), text->document()->setModified();
-            if (auto *box = qobject_cast<QAbstractButton *>(field)) box->toggle();
+            if (auto *box = qobject_cast<QAbstractButton *>(field); box && !test.typed.contains(box->objectName()))
+                box->toggle();
             if (auto *box = qobject_cast<QComboBox *>(field); box && box->count() > 1)
                 box->setCurrentIndex((box->currentIndex() + 1) % box->count());
             if (auto *date = qobject_cast<QDateTimeEdit *>(field))
