@@ -266,6 +266,9 @@ void addStyles(Database &db) {
         bool bold;
     };
     createTable(db, "StyleMngr");
+    // The index tells that they were there once: whoever has deleted them doesn't want them back.
+    if (!db.row("select 1 from sqlite_master where name = 'idxStyleMngr'").isEmpty()) return;
+    db.run("create index idxStyleMngr on StyleMngr (smID)");
     if (db.value("select count(*) from StyleMngr").toInt() > 0) return;
     for (const Style &style :
          {Style{"Heading 1", 20, true}, {"Heading 2", 15, true}, {"Heading 3", 12, true}, {"Text", 10, false}})

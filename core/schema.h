@@ -11,7 +11,7 @@ void saveSettings(Database &db, const QString &table, const Values &row);
 
 void createIndexes(Database &db);  // those that are missing, with their tables
 void dropIndexes(Database &db);
-void addStyles(Database &db);  // the usual ones, where there are none
+void addStyles(Database &db);  // the usual ones, once for each database
 
 // New database files; on failure none is left behind. The first has the bare root items, the second is a copy of the
 // template in the program folder, with icons, an introduction and usual settings.

@@ -13,6 +13,7 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
 
 namespace {
 
@@ -104,9 +105,12 @@ void apply(QTextEdit *editor, const Style &style) {
     const QTextCursor caret = editor->textCursor();
     QTextCursor cursor = Edit::paragraphs(editor);
     cursor.beginEditBlock();
-    if (caret.hasSelection() || caret.block().length() == 1) {
+    // A heading is a whole paragraph, also when it ends. All others count for what is typed next.
+    const bool isHeading = style.paragraph.headingLevel() > 0 || caret.blockFormat().headingLevel() > 0;
+    const bool isForTyping = !caret.hasSelection() && (caret.block().length() == 1 || !isHeading);
+    if (caret.hasSelection()) {
         Edit::mergeFormat(editor, style.characters);
-    } else {  // whoever has chosen nothing means the paragraph in which he writes
+    } else if (!isForTyping) {
         QTextCursor paragraph = caret;
         paragraph.movePosition(QTextCursor::StartOfBlock);
         paragraph.movePosition(QTextCursor::EndOfBlock, QTextCursor::KeepAnchor);
@@ -126,17 +130,8 @@ void apply(QTextEdit *editor, const Style &style) {
     if (!isWhole) paragraph.clearProperty(QTextFormat::HeadingLevel);  // a few large words make no heading
     cursor.mergeBlockFormat(paragraph);
     if (style.list) cursor.createList(Edit::listFormat(*style.list));
+    if (isForTyping) Edit::mergeFormat(editor, style.characters);  // last: changed paragraphs forget it
     cursor.endEditBlock();
-}
-
-void fillPreview(KavettaM &w) {
-    QTextEdit *preview = w.KVGui.txtStyleMngrPreview;
-    preview->setHtml("<body><p>This is a preview of the Style settings.</p></body>");
-    preview->selectAll();
-    const Row fonts = Database(w.DBName).row("select PropFName, PropFSize from FontDefaults");
-    if (fonts.isEmpty() || fonts["PropFSize"].toInt() <= 0) return;
-    preview->setFontFamily(fonts["PropFName"].toString());
-    preview->setFontPointSize(fonts["PropFSize"].toInt());
 }
 
 void tickCase(const Ui_Kavetta &gui, QFont::Capitalization letters) {
@@ -155,64 +150,104 @@ void showCase(const Ui_Kavetta &gui, QFont::Capitalization letters) {
     all.mergeCharFormat(format);
 }
 
+void showChosen(const Ui_Kavetta &gui) {
+    gui.cbxStyleMngrName->setCurrentIndex(gui.cbxStyleMngrName->findData(openObject(gui.stabStyleMngr)));
+}
+
+Fill read(KavettaM &w, int DBID) {
+    const Ui_Kavetta &gui = w.KVGui;
+    if (DBID == 0) return [&gui] { gui.cbxStyleMngrName->setCurrentIndex(-1); };
+    const auto style = readStyle(w, DBID);
+    if (!style) throw Failure("This style is no longer in the database.");
+    return [&gui, DBID, style = *style] {
+        gui.cbxStyleMngrName->setCurrentIndex(gui.cbxStyleMngrName->findData(DBID));
+        gui.txtStyleMngrName->setText(style.smDisplayName);
+        tickCase(gui, style.characters.fontCapitalization());
+        // Without a font of its own it shows that of the editors, and has none when it is saved.
+        gui.txtStyleMngrPreview->setHtml("<body><p>This is a preview of the Style settings.</p></body>");
+        gui.txtStyleMngrPreview->selectAll();
+        apply(gui.txtStyleMngrPreview, style);
+    };
+}
+
+int save(KavettaM &w, int DBID) {
+    const Ui_Kavetta &gui = w.KVGui;
+    QTextCursor first(gui.txtStyleMngrPreview->document()), last = first;
+    last.movePosition(QTextCursor::End);
+    const QTextCharFormat characters = last.charFormat();
+    const QFont font = characters.font();
+    const bool hasFamily = characters.hasProperty(QTextFormat::FontFamily),
+               hasSize = characters.hasProperty(QTextFormat::FontPointSize);
+    const int margin = int(first.blockFormat().leftMargin());
+    const QTextList *list = first.currentList();
+    const auto flag = [](bool on) { return on ? "Y" : "N"; };
+    const auto flagOrNone = [](bool on) { return on ? "Y" : none; };
+
+    const bool isThere =
+        Database(w.DBName)
+            .update("StyleMngr", {"smID", DBID},
+                    {{"smDisplayName", gui.txtStyleMngrName->text()},
+                     {"smFontName", hasFamily ? font.family() : QString()},
+                     {"smFontSize", hasSize ? font.pointSize() : 0},
+                     {"smFontBold", flag(font.bold())},
+                     {"smFontItalic", flag(font.italic())},
+                     {"smFontUnderline", flag(font.underline())},
+                     {"smFontBColor", color(characters.background())},
+                     {"smFontFColor", color(characters.foreground())},
+                     {"smPageBColor", none},
+                     {"smPageFColor", none},
+                     {"smHorAlignment", int(last.blockFormat().alignment() & ~Qt::AlignAbsolute)},
+                     {"smVerAlignment", int(characters.verticalAlignment())},
+                     {"smLowerCase", flag(gui.chkStyleMngrLowerCase->isChecked())},
+                     {"smUpperCase", flag(gui.chkStyleMngrUpperCase->isChecked())},
+                     {"smIndent", flagOrNone(margin > 0)},
+                     {"smIndentLevel", margin},
+                     {"smListFormat", flagOrNone(list)},
+                     {"smListStyle", int(list ? list->format().style() : QTextListFormat::ListDisc)}});
+    if (!isThere) throw Failure("This style is no longer in the database, so it was not saved.");
+    StyleMngr::ReadInStyles(w);
+    tellSaved(w, gui.txtStyleMngrName->text());
+    return DBID;
+}
+
+const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
+    return {.widget = gui.stabStyleMngr,
+            .title = gui.txtStyleMngrName,
+            .read = read,
+            .save = save,
+            .besides = {gui.cbxStyleMngrName},
+            .table = "StyleMngr",
+            .key = "smID"};
+});
+
 }  // namespace
 
 void StyleMngr::CreateNewStyle(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
     const auto name = prompt(w, GetMsgText(3105));
     if (!name) return;
-    w.KVGui.txtStyleMngrName->setText(*name);
-    tickCase(w.KVGui, QFont::MixedCase);
-    fillPreview(w);
-    Save(w, New);
-}
-
-void StyleMngr::Save(KavettaM &w, SaveMode mode) {
-    if (!databaseIsOpen(w)) return;
-    const Ui_Kavetta &gui = w.KVGui;
-    QTextCursor first(gui.txtStyleMngrPreview->document()), last = first;
-    last.movePosition(QTextCursor::End);
-    const QTextCharFormat characters = last.charFormat();
-    const QFont font = characters.font();
-    const int margin = int(first.blockFormat().leftMargin());
-    const QTextList *list = first.currentList();
-    const auto flag = [](bool on) { return on ? "Y" : "N"; };
-    const auto flagOrNone = [](bool on) { return on ? "Y" : none; };
-
-    Database db(w.DBName);
-    const int smID = mode == New ? SetIDToUse(db) : gui.stabStyleMngr->whatsThis().toInt();
-    db.transaction([&] {
-        createTable(db, "StyleMngr");
-        db.run("delete from StyleMngr where smID=:smID", {{"smID", smID}});
+    turnToNew(w, w.KVGui.stabStyleMngr, [&] {
+        const QFont font = w.KVGui.txtStyleMngrPreview->font();
+        Database db(w.DBName);
+        const int smID = SetIDToUse(db);
         db.insert("StyleMngr", {{"smID", smID},
-                                {"smDisplayName", gui.txtStyleMngrName->text()},
+                                {"smDisplayName", *name},
                                 {"smFontName", font.family()},
                                 {"smFontSize", font.pointSize()},
-                                {"smFontBold", flag(font.bold())},
-                                {"smFontItalic", flag(font.italic())},
-                                {"smFontUnderline", flag(font.underline())},
-                                {"smFontBColor", color(characters.background())},
-                                {"smFontFColor", color(characters.foreground())},
-                                {"smPageBColor", none},
-                                {"smPageFColor", none},
-                                {"smHorAlignment", int(last.blockFormat().alignment() & ~Qt::AlignAbsolute)},
-                                {"smVerAlignment", int(characters.verticalAlignment())},
-                                {"smLowerCase", flag(gui.chkStyleMngrLowerCase->isChecked())},
-                                {"smUpperCase", flag(gui.chkStyleMngrUpperCase->isChecked())},
-                                {"smIndent", flagOrNone(margin > 0)},
-                                {"smIndentLevel", margin},
-                                {"smListFormat", flagOrNone(list)},
-                                {"smListStyle", int(list ? list->format().style() : QTextListFormat::ListDisc)}});
+                                {"smFontBColor", none},
+                                {"smFontFColor", none}});
+        ReadInStyles(w);
+        return Object{smID, 0, 0, *name};
     });
-    gui.stabStyleMngr->setWhatsThis(QString::number(smID));
-    ReadInStyles(w);
 }
 
+void StyleMngr::Save(KavettaM &w) { ::save(w, w.KVGui.stabStyleMngr); }
+
 void StyleMngr::Delete(KavettaM &w) {
-    const int DBID = w.KVGui.stabStyleMngr->whatsThis().toInt();
-    const int entry = w.KVGui.cbxStyleMngrName->findData(DBID);
-    if (entry < 0) return;
+    const int DBID = openObject(w.KVGui.stabStyleMngr);
+    if (DBID < 0) return;
     Database(w.DBName).run("delete from StyleMngr where smID=:DBID", {{"DBID", DBID}});
+    closePages(w, {DBID});
     ReadInStyles(w);
 }
 
@@ -237,19 +272,12 @@ void StyleMngr::ReadInStyles(KavettaM &w) {
         gui.cbxStyleMngrName->addItem(style["smDisplayName"].toString(), style["smID"]);
     }
     gui.cbxStyleSelect->setCurrentIndex(gui.cbxStyleSelect->findData(inUse));
-    gui.cbxStyleMngrName->setCurrentIndex(gui.cbxStyleMngrName->findData(gui.stabStyleMngr->whatsThis().toInt()));
+    showChosen(gui);
 }
 
 void StyleMngr::GetStyle(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
-    const QVariant DBID = gui.cbxStyleMngrName->currentData();
-    const auto style = readStyle(w, DBID);
-    if (!style) return;
-    gui.txtStyleMngrName->setText(style->smDisplayName);
-    gui.stabStyleMngr->setWhatsThis(DBID.toString());
-    tickCase(gui, style->characters.fontCapitalization());
-    fillPreview(w);
-    apply(gui.txtStyleMngrPreview, *style);
+    if (!turnTo(w, gui.stabStyleMngr, gui.cbxStyleMngrName->currentData().toInt())) showChosen(gui);
 }
 
 void StyleMngr::SetStyle(KavettaM &w) {
@@ -299,10 +327,7 @@ void StyleMngr::findHeadings(const KavettaM &w, QTextDocument &text) {
 }
 
 void KavettaM::on_btnCreateNewStyle_clicked(bool) { StyleMngr::CreateNewStyle(*this); }
-void KavettaM::on_btnSaveStyleMngr_clicked(bool) {
-    StyleMngr::Save(*this, StyleMngr::Update);
-    if (DBOpenWentFine) tellSaved(*this, KVGui.txtStyleMngrName->text());
-}
+void KavettaM::on_btnSaveStyleMngr_clicked(bool) { StyleMngr::Save(*this); }
 void KavettaM::on_btnStyleMngrDelete_clicked(bool) { StyleMngr::Delete(*this); }
 void KavettaM::on_cbxStyleMngrName_activated(int) { StyleMngr::GetStyle(*this); }
 void KavettaM::on_cbxStyleSelect_activated(int) { StyleMngr::SetStyle(*this); }

@@ -8,10 +8,8 @@ class QTextEdit;
 // shall look.
 namespace StyleMngr {
 
-enum SaveMode { New, Update };
-
 void CreateNewStyle(KavettaM &w);
-void Save(KavettaM &w, SaveMode mode);  // the style that the page shows
+void Save(KavettaM &w);  // the style that the page shows
 void Delete(KavettaM &w);
 void ReadInStyles(KavettaM &w);                        // fills the lists of styles
 void GetStyle(KavettaM &w);                            // shows the chosen style on the page

@@ -52,6 +52,9 @@ private slots:
         for (const char *table : {"StyleMngr", "VideoObj"}) db().run(QString("drop table ") + table);
         restart();
         QCOMPARE(gui().cbxStyleSelect->count(), 4);
+        db().run("delete from StyleMngr");
+        restart();
+        QCOMPARE(gui().cbxStyleSelect->count(), 0);  // and stay away when the user has deleted them
         QVERIFY(db().hasTable("VideoObj"));
     }
 

@@ -567,8 +567,19 @@ private slots:
         use("cbxStyleMngrName Loud");
         use("btnSaveStyleMngr");
         QCOMPARE(row(), saved);
+        use("cbxStyleMngrName Heading 1");
+        use("btnSaveStyleMngr");  // which has no font of its own
+        QCOMPARE(db().value("select smFontName from StyleMngr where smDisplayName='Heading 1'").toString(), QString());
 
         gui().tabMainR->setCurrentIndex(w().tabDocs);
+        editor()->setPlainText("Now ");
+        editor()->moveCursor(QTextCursor::End);
+        use("cbxStyleSelect Loud");
+        QTest::keyClicks(editor(), "listen");
+        select("listen", "listen");
+        QVERIFY(editor()->fontItalic());
+        select("Now", "Now");
+        QVERIFY(!editor()->fontItalic());
         writePage();
         const QString before = page();
         select("Heading", "first");
@@ -578,6 +589,7 @@ private slots:
         editor()->undo();
         QCOMPARE(page(), before);
 
+        use("cbxStyleMngrName Loud");
         use("btnStyleMngrDelete");
         use("btnStyleMngrDelete");  // in a hurry
         QCOMPARE(gui().cbxStyleMngrName->findText("Loud"), -1);
