@@ -224,8 +224,6 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
     gui.txtDocEditor->moveCursor(QTextCursor::End);
 }
 
-void Doc::SaveDoc(KavettaM &w) { ::save(w, w.KVGui.stabDocEdit); }
-
 // Both tabs hold the same document: whoever turns from one to the other wants to change what he has just read, or to
 // read what he has written, saved or not.
 void Doc::connectPage(KavettaM &w) {

@@ -18,7 +18,6 @@ void append(KavettaM &w, QTextEdit *editor, const QString &html, const QTextBloc
 enum class New { Document, Note, Folder };
 // Asks for the title and opens the new page in the editor. Unless told, the editor's box for notes says what it is.
 void CreateNewDocument(KavettaM &w, std::optional<New> kind = {});
-void SaveDoc(KavettaM &w);  // what the editor holds
 
 void connectPage(KavettaM &w);
 

@@ -119,7 +119,7 @@ int save(KavettaM &w, int DBID) {
     return DBID;
 }
 
-const Opens contacts({Entry::Contact}, Contact::GetContactDataForEdit);
+const Opens contacts({Entry::Contact}, [](KavettaM &w, int DBID) { turnTo(w, w.KVGui.tabContacts, DBID); });
 const ShowsAll offered(Entry::Contact, DB::ReadInMailContacts);
 const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.tabContacts,
@@ -142,8 +142,6 @@ Names namesFrom(const QString &address) {
 }
 
 }  // namespace
-
-void Contact::GetContactDataForEdit(KavettaM &w, int DBID) { turnTo(w, w.KVGui.tabContacts, DBID); }
 
 void Contact::CreateNewContact(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
@@ -182,13 +180,11 @@ void Contact::CreateNewContact(KavettaM &w) {
     gui.txtContactsNickName->selectAll();
 }
 
-void Contact::SaveContact(KavettaM &w) { ::save(w, w.KVGui.tabContacts); }
-
 void KavettaM::on_actionNewContact_triggered(bool) { Contact::CreateNewContact(*this); }
 void KavettaM::on_xbtnNewContact_clicked(bool) { Contact::CreateNewContact(*this); }
 void KavettaM::on_btnCreateNewContact_clicked(bool) { Contact::CreateNewContact(*this); }
 void KavettaM::on_btnNewContact_clicked(bool) { Contact::CreateNewContact(*this); }
-void KavettaM::on_btnSaveContact_clicked(bool) { Contact::SaveContact(*this); }
+void KavettaM::on_btnSaveContact_clicked(bool) { save(*this, KVGui.tabContacts); }
 
 void KavettaM::on_btnContactsChangeImage_clicked(bool) {
     const QString path = QFileDialog::getOpenFileName(

@@ -6,8 +6,6 @@ class KavettaM;
 namespace Contact {
 
 void CreateNewContact(KavettaM &w);  // asks for the address and opens the new contact
-void GetContactDataForEdit(KavettaM &w, int DBID);
-void SaveContact(KavettaM &w);
 
 }  // namespace Contact
 
