@@ -27,7 +27,6 @@ void KavettaM::on_btnImageRotate_clicked(bool) {
 }
 void KavettaM::on_btnImageDelete_clicked(bool) { deleteShown(*this, KVGui.tabImages); }
 void KavettaM::on_ImageResizeSlider_valueChanged() {
-    if (flgSkipImageSliderUpdate) return;
     KVGui.txtImageResizeValue->setText(QString::number(KVGui.ImageResizeSlider->value()));
     Image::ResizePreview(*this);
 }
@@ -56,8 +55,5 @@ void KavettaM::on_actionEditPasteImage_triggered(bool) { Edit::PasteImage(*this)
 void KavettaM::on_xbtnEditPasteImage_clicked(bool) { Edit::PasteImage(*this); }
 
 void KavettaM::on_actionShow_triggered(bool) {
-    const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
-    if (!item || !mayLeave(*this, KVGui.tabImages)) return;
-    KVGui.tabMainR->setCurrentIndex(tabImages);
-    Image::GetImageData(*this, itemId(item));
+    if (const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem()) Image::GetImageData(*this, itemId(item));
 }

@@ -36,20 +36,24 @@ QImage scaled(const QImage &picture, QSize size) {
 
 QImage openPicture(KavettaM &w) { return decodePicture(Image::GetImageDataOnly(w, openObject(w.KVGui.tabImages))); }
 
-// The open picture as Save stores it: turned and resized as the user wants it, from the points of the stored one. How
+QImage turned(KavettaM &w, const QImage &picture) {
+    return w.ImageIsRotated ? picture.transformed(QTransform().rotate(90 * w.ImageIsRotated)) : picture;
+}
+
+// The open picture as "Apply" stores it: turned and resized as the user wants it, from the points of the stored one. How
 // large the page shows it doesn't matter. Null when there is none, or no size for it.
 QImage edited(KavettaM &w) {
     const QImage picture = openPicture(w);
     const double percent = int(w.KVGui.txtImageResizeValue->text().toDouble());
     const QSize size(int(picture.width() * percent / 100), int(picture.height() * percent / 100));
     if (size.isEmpty()) return {};
-    const QImage resized = size == picture.size() ? picture : scaled(picture, size);
-    return w.ImageIsRotated ? resized.transformed(QTransform().rotate(90 * w.ImageIsRotated)) : resized;
+    return turned(w, size == picture.size() ? picture : scaled(picture, size));
 }
 
 void showSize(const Ui_Kavetta &gui, const QImage &picture) {
-    gui.txtImageResizeWidth->setText(QString::number(picture.width()));
-    gui.txtImageResizeHeight->setText(QString::number(picture.height()));
+    const auto text = [&](int points) { return picture.isNull() ? QString() : QString::number(points); };
+    gui.txtImageResizeWidth->setText(text(picture.width()));
+    gui.txtImageResizeHeight->setText(text(picture.height()));
 }
 
 // How much a picture has to shrink to lie on the page. The side that sticks out more decides, and when the other one
@@ -111,50 +115,69 @@ void Image::connectPage(KavettaM &w) {
                      &QPushButton::click);
 }
 
-QImage Image::GetImageData(KavettaM &w, int DBID) {
+namespace {
+
+// As it is stored; a null one says that none is open.
+void showStored(KavettaM &w, const QImage &picture) {
     const Ui_Kavetta &gui = w.KVGui;
-    const QImage image = decodePicture(GetImageDataOnly(w, DBID));
-    if (image.width() <= 2 || image.height() <= 2) return image;
-    showFitted(w, image);
-    w.flgSkipImageSliderUpdate = true;
-    gui.ImageResizeSlider->setValue(100);
-    w.flgSkipImageSliderUpdate = false;
-    gui.txtImageResizeValue->setText("100");
-    showSize(gui, image);
     w.ImageIsRotated = 0;
-    setOpenObject(gui.tabImages, DBID);
-    return image;
+    const QSignalBlocker quiet(gui.ImageResizeSlider);
+    gui.ImageResizeSlider->setValue(100);
+    gui.txtImageResizeValue->setText("100");
+    showSize(gui, picture);
+    if (!picture.isNull()) return showFitted(w, picture);
+    showPicture(w, {});
+    gui.lblImageView->setText(GetMsgText(2790));
 }
 
-static const Opens images({Entry::Image, {500, 508}, 540}, Image::Open);
-static const HoldsObject imagePage([](const Ui_Kavetta &gui) -> Page {
-    return {.widget = gui.tabImages, .savesItself = Image::ResizeApply, .clear = Image::Clear};
+void showTurned(KavettaM &w, int quarters) {
+    const int before = std::exchange(w.ImageIsRotated, quarters % 4);
+    const QImage picture = edited(w);
+    if (picture.isNull()) {
+        w.ImageIsRotated = before;
+        return;
+    }
+    showFitted(w, picture);
+    showSize(w.KVGui, picture);
+    std::function<void()> again;
+    if (w.ImageIsRotated) again = [&w, quarters] { showTurned(w, quarters); };
+    setChanged(w.KVGui.tabImages, again);
+}
+
+Fill read(KavettaM &w, int DBID) {
+    QImage picture;
+    if (DBID > 0) {
+        const BinData file = GetBinData(w, DBID);
+        if (file.unreadable) return {};
+        picture = decodePicture(file.binData);
+        const bool isTiny = picture.width() <= 2 || picture.height() <= 2;  // no more than traces of who reads a page
+        if (isTiny)
+            throw Failure("This picture can't be shown. " +
+                          (picture.isNull() ? whyNoPicture(file.binData) : "It is too small to be seen."));
+    }
+    return [&w, picture] { showStored(w, picture); };
+}
+
+const Opens images({Entry::Image, {500, 508}, 540}, Image::GetImageData);
+const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
+    return {.widget = gui.tabImages,
+            .read = read,
+            .save = [](KavettaM &w, int DBID) { return Image::RotateApply(w), DBID; },
+            .besides = {gui.txtImageResizeValue, gui.txtImageResizeWidth, gui.txtImageResizeHeight},
+            .type = Entry::Image};
 });
 
-void Image::Open(KavettaM &w, int DBID) {
-    const Ui_Kavetta &gui = w.KVGui;
-    EndSlideShow(w);
-    showPage(w, gui.tabImages);
-    if (isChanged(w, gui.tabImages) && (openObject(gui.tabImages) == DBID || !mayLeave(w, gui.tabImages))) return;
-    if (!GetImageData(w, DBID).isNull() && openObject(gui.tabImages) == DBID) return;
-    if (GetBinData(w, DBID).unreadable) return;  // the user was asked for its password
-    if (!GetImageData(w, DBID).isNull()) return;
-    throw Failure("This picture can't be shown. " + whyNoPicture(GetImageDataOnly(w, DBID)));
-}
+}  // namespace
 
-void Image::Clear(KavettaM &w) {
-    w.KVGui.lblImageView->setText(GetMsgText(2790));
-    w.KVGui.txtImageResizeValue->setText("100");
-    w.KVGui.txtImageResizeWidth->clear();
-    w.KVGui.txtImageResizeHeight->clear();
-    w.ImageIsRotated = 0;
-    setOpenObject(w.KVGui.tabImages, 0);
+void Image::GetImageData(KavettaM &w, int DBID) {
+    EndSlideShow(w);
+    turnTo(w, w.KVGui.tabImages, DBID);
 }
 
 void Image::DialogResize(KavettaM &w) {
     const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
     if (!item) return;
-    Open(w, itemId(item));
+    GetImageData(w, itemId(item));
     w.KVGui.fraImageTools->show();
 }
 
@@ -177,17 +200,7 @@ void Image::ResizeToPaper(KavettaM &w) {
     ResizePreview(w);
 }
 
-void Image::Rotate(KavettaM &w) {
-    w.ImageIsRotated = (w.ImageIsRotated + 1) % 4;
-    const QImage picture = edited(w);
-    if (picture.isNull()) {
-        w.ImageIsRotated = 0;
-        return;
-    }
-    showFitted(w, picture);
-    showSize(w.KVGui, picture);
-    setChanged(w.KVGui.tabImages, w.ImageIsRotated > 0);
-}
+void Image::Rotate(KavettaM &w) { showTurned(w, w.ImageIsRotated + 1); }
 
 void Image::Zoom(KavettaM &w, int percent) {
     const QSize size = shown(w).size() * (percent / 100.0);
@@ -217,21 +230,17 @@ Target targetFor(const QString &DisplayName) {
 
 }  // namespace
 
-void Image::ResizeApply(KavettaM &w) {
+// In place of the open one
+static void store(KavettaM &w, const QImage &picture) {
     const int DBID = openObject(w.KVGui.tabImages);
-    if (DBID <= 0 || w.flgRubberBand) return;  // the page shows a picture of the window
     Database db(w.DBName);
     const Row row = db.row("select binDisplayName, binData from binObj where binID=:binID", {{"binID", DBID}});
     if (row.isEmpty()) throw Failure("This picture is no longer in the database.");
     QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
-    const QString name = item ? item->text(0) : row["binDisplayName"].toString();
-    // Written anew, a photo would lose a little each time.
-    if (!w.ImageIsRotated && w.KVGui.txtImageResizeValue->text().toDouble() == 100) return tellSaved(w, name);
-
-    const Target target = targetFor(name);
+    const Target target = targetFor(item ? item->text(0) : row["binDisplayName"].toString());
     const int quality = target.format == QByteArray("JPG") ? 92 : -1;
     QBuffer encoded;
-    if (!edited(w).save(&encoded, target.format, quality) || encoded.data().isEmpty())
+    if (!picture.save(&encoded, target.format, quality) || encoded.data().isEmpty())
         throw Failure("There is no picture to store. The stored one stays as it was.");
     const QByteArray before = row["binData"].toByteArray();
     const QByteArray data = Encrypt::isEncrypted(before)
@@ -244,8 +253,28 @@ void Image::ResizeApply(KavettaM &w) {
                {"binSize", encoded.data().size()},
                {"binData", data}});
     if (item) item->setText(0, target.name);
-    GetImageData(w, DBID);
     tellSaved(w, target.name);
+}
+
+void Image::ResizeApply(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    const int DBID = openObject(gui.tabImages);
+    if (DBID < 0) return;
+    // Written anew, a photo would lose a little each time.
+    if (!w.ImageIsRotated && gui.txtImageResizeValue->text().toDouble() == 100) {
+        const QTreeWidgetItem *item = gui.tvKavetta->find(DBID);
+        return tellSaved(w, item ? item->text(0) : QString());
+    }
+    const QImage picture = edited(w);
+    store(w, picture);
+    showStored(w, picture);
+    setChanged(gui.tabImages, nullptr);
+    showAnew(w);
+}
+
+void Image::RotateApply(KavettaM &w) {
+    store(w, turned(w, openPicture(w)));
+    w.ImageIsRotated = 0;
 }
 
 void Image::EncryptImage(KavettaM &w, int DBID) {
@@ -260,8 +289,8 @@ void Image::EncryptImage(KavettaM &w, int DBID) {
 void Image::CreateFromSelection(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
-    if (!mayLeave(w, gui.tabImages)) return;
     EndSlideShow(w);  // the next slide would take its place
+    if (!turnTo(w, gui.tabImages, 0)) return;
     message(w, 3062);
     const QPixmap window = w.grab();
     gui.tabMainR->setCurrentWidget(gui.tabImages);

@@ -7,8 +7,8 @@
 
 class KavettaM;
 
-// Stored pictures, and the page of the window that shows one of them at a time. It can be turned and resized there,
-// which ResizeApply stores. How large the page shows it is another matter.
+// Stored pictures, and the page of the window that shows one of them at a time. It can be turned and resized there. How
+// large the page shows it is another matter.
 namespace Image {
 
 // The stored pictures of these identifiers, for a text that names them. Asks for their password.
@@ -16,17 +16,15 @@ QVector<RichText::Picture> readPictures(KavettaM &w, const QVector<int> &ids);
 QByteArray GetImageDataOnly(KavettaM &w, int DBID);  // decrypted; empty when there is none
 
 void connectPage(KavettaM &w);
-void Open(KavettaM &w, int DBID);  // brings the page forward; tells the user when the picture can't be shown
-// Puts the stored picture on the page, fitted to it, and gives it. The page keeps what it shows when there is none.
-QImage GetImageData(KavettaM &w, int DBID);
-void Clear(KavettaM &w);
+void GetImageData(KavettaM &w, int DBID);  // on the page, fitted to it
 
 void DialogResize(KavettaM &w);   // the tools, for the picture that is selected in the tree
 void ResizePreview(KavettaM &w);  // at the percentage that was entered
 void ResizeToPaper(KavettaM &w);
 void Rotate(KavettaM &w);             // clockwise
 void Zoom(KavettaM &w, int percent);  // of what the page shows
-void ResizeApply(KavettaM &w);
+void ResizeApply(KavettaM &w);  // stores it turned and resized as the page shows it
+void RotateApply(KavettaM &w);  // only turned: its size is stored by "Apply" alone
 void EncryptImage(KavettaM &w, int DBID);
 
 void EndSlideShow(KavettaM &w);

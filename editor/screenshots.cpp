@@ -8,6 +8,7 @@
 #include "editor/insert_images.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
 
 // On a screen with twice the points, it would be shown twice as large.
 static QPixmap asLargeAsSeen(QPixmap picture) {
@@ -47,7 +48,7 @@ void KavettaM::CopyImageFromSelection() {
         on_xbtnViewAll_clicked();
         KVGui.fraImageTools->show();
         KVGui.mnuKavetta->setVisible(!InternetConnection && !fullScreen);
-        Image::Clear(*this);
+        turnTo(*this, KVGui.tabImages, 0);
         if (picture.isNull()) return;  // a way out for whoever wants none
         QGuiApplication::clipboard()->setPixmap(picture);
         Image::GetImageData(*this, KVObject::SaveImageFromClipBoard(*this));

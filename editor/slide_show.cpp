@@ -18,7 +18,7 @@ static int interval(const QString &name) {
 
 void KavettaM::LoadSlideShow() {
     const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
-    if (!item || !mayLeave(*this, KVGui.tabImages)) return;
+    if (!item || !turnTo(*this, KVGui.tabImages, 0)) return;
     const QVariant name =
         Database(DBName).value("select docDisplayName from DocObj where docID=:DBID limit 1", {{"DBID", itemId(item)}});
     SlideList.clear();
@@ -33,7 +33,12 @@ void KavettaM::SlideShow() {
     if (SlideList.isEmpty() || isChanged(*this, KVGui.tabImages)) return Image::EndSlideShow(*this);
     idxSlideShow = (idxSlideShow + 1) % SlideList.size();
     KVGui.fraImageTools->hide();
-    Image::GetImageData(*this, SlideList[idxSlideShow].toInt());
+    const int slide = SlideList[idxSlideShow].toInt();
+    if (Image::GetImageDataOnly(*this, slide).isEmpty()) return;  // or its password would be asked for in each round
+    try {
+        follow(*this, KVGui.tabImages, slide);
+    } catch (const Failure &) {  // it is no picture: the one before stays
+    }
 }
 
 // Stops it, or goes on where it was stopped.
@@ -47,6 +52,4 @@ void Image::EndSlideShow(KavettaM &w) {
     if (!w.SlideShowTimer.isActive()) return;
     w.SlideShowTimer.stop();
     w.KVGui.fraImageTools->show();
-    // The tools take some of the picture's room.
-    if (!isChanged(w, w.KVGui.tabImages)) GetImageData(w, openObject(w.KVGui.tabImages));
 }

@@ -196,8 +196,9 @@ void KavettaM::on_btnContactsChangeImage_clicked(bool) {
     const QByteArray photo = file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
     if (decodePicture(photo).isNull())
         throw Failure("\"" + QFileInfo(path).fileName() + "\" is no picture that can be shown.");
-    showPhoto(KVGui.lblContactsImage, photo);
-    setChanged(KVGui.tabContacts, true);
+    const auto show = [=, this] { showPhoto(KVGui.lblContactsImage, photo); };
+    show();
+    setChanged(KVGui.tabContacts, show);
 }
 
 void KavettaM::on_btnDeleteContact_clicked(bool) { deleteShown(*this, KVGui.tabContacts); }

@@ -45,6 +45,7 @@ struct Version {
     QByteArray all, text;
 };
 Q_DECLARE_METATYPE(Version)
+Q_DECLARE_METATYPE(std::function<void()>)
 
 namespace {
 
@@ -71,10 +72,12 @@ bool turning(KavettaM &w, const std::function<bool()> &body) {
     return done;
 }
 
+std::function<void()> otherWorkOn(const QWidget *page) { return page->property(otherWork).value<std::function<void()>>(); }
+
 bool isChanged(const Page &page) {
     if (!page.save && !page.savesItself) return false;
     const bool hasObject = openObject(page.widget) > 0;
-    if (hasObject && page.widget->property(otherWork).toBool()) return true;
+    if (hasObject && otherWorkOn(page.widget)) return true;
     if (hasObject || !page.read)
         for (const QTextEdit *text : texts(page.widget))
             if (text->document()->isModified() && !text->isReadOnly() && (hasObject || !text->document()->isEmpty()))
@@ -98,6 +101,7 @@ QString titleOf(KavettaM &w, const Page &page) {
     const QTreeWidgetItem *item = isInTree ? w.KVGui.tvKavetta->find(openObject(page.widget)) : nullptr;
     if (!page.table.isEmpty() && !page.title && !item) return nameOf(page.widget);
     const QString title = page.title ? page.title->text() : item ? item->text(0) : QString();
+    if (title.isEmpty() && openObject(page.widget) < 0) return nameOf(page.widget);
     return title.isEmpty() ? "Untitled" : title;
 }
 
@@ -135,7 +139,7 @@ void showHint(const QWidget *page) {
 
 void noteFields(QWidget *widget, int DBID, const QVector<QWidget *> &waiting = {}) {
     widget->setWhatsThis(QString::number(DBID));
-    setChanged(widget, false);
+    setChanged(widget, nullptr);
     for (QTextEdit *text : texts(widget)) text->document()->setModified(false);
     for (QWidget *field : fields(widget))
         if (!waiting.contains(field)) setStored(field);
@@ -192,7 +196,7 @@ void close(KavettaM &w, const Page &page) {
 bool takeIn(KavettaM &w, const Page &page, const Version &stored) {
     const int DBID = openObject(page.widget);
     const Version before = noted(page);
-    const bool otherChange = page.widget->property(otherWork).toBool();
+    const auto again = otherWorkOn(page.widget);
     QStringList twice = page.widget->property(changedTwice).toStringList();
     const Fill fill = page.read(w, DBID);
     if (!fill) return false;
@@ -242,7 +246,8 @@ bool takeIn(KavettaM &w, const Page &page, const Version &stored) {
     }
     twice.removeDuplicates();
     page.widget->setProperty(changedTwice, twice);
-    if (otherChange) setChanged(page.widget, true);
+    setChanged(page.widget, again);
+    if (again) again();
     emit w.pageSettled(page.widget);  // once more, with what was typed
     return true;
 }
@@ -421,7 +426,9 @@ void writeOnPage(KavettaM &w, QWidget *widget) {
 
 bool isChanged(KavettaM &w, const QWidget *widget) { return isChanged(pageOf(w, widget)); }
 
-void setChanged(QWidget *page, bool changed) { page->setProperty(otherWork, changed); }
+void setChanged(QWidget *page, const std::function<void()> &again) {
+    page->setProperty(otherWork, QVariant::fromValue(again));
+}
 
 QStringList unsavedPages(KavettaM &w, const QSet<int> &objects) {
     QStringList names;

@@ -93,7 +93,9 @@ void showPage(KavettaM &w, QWidget *page);     // brings it to the front
 void writeOnPage(KavettaM &w, QWidget *page);  // and the cursor into its editor
 
 bool isChanged(KavettaM &w, const QWidget *page);
-void setChanged(QWidget *page, bool changed);  // by work that no text and no field shows, such as turning a picture
+// By work that no text and no field shows, such as turning a picture, and that `again` does once more when the page takes
+// in what others have stored. None: not any more.
+void setChanged(QWidget *page, const std::function<void()> &again);
 QStringList unsavedPages(KavettaM &w, const QSet<int> &objects);  // the names of those with unsaved work on them
 QString titleOf(KavettaM &w, const QWidget *page);  // of what it holds
 // All that the user has changed on the page, but passwords, as a text; empty when nothing

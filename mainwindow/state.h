@@ -102,7 +102,6 @@ struct MainState {
     QPointer<QCompleter> mcCompleter;  // the contacts, for fields that take an address
     int ImageIsRotated = 0;            // quarter turns that the shown picture has and the stored one lacks
     QSize ImageFits;                   // the room that the shown picture was fitted to; null after zooming
-    bool flgSkipImageSliderUpdate = true;
     bool flgRubberBand = false;
 
     // Slide show

@@ -499,11 +499,13 @@ void KavettaM::on_actionUseAsInvoice_triggered(bool) {
     Database db(DBName);
     setTemplateForNew(db, document);
     if (!isAsIssued(KVGui)) {  // that one stays as it is
-        showTemplate(KVGui, readTemplate(*this, document).value_or(TextWithPictures()));
-        if (openObject(KVGui.stabInvoices) > 0) {
-            setTemplate(KVGui, document, item->text(0));
-            setChanged(KVGui.stabInvoices, true);
-        }
+        const auto use = [=, this, text = readTemplate(*this, document).value_or(TextWithPictures()),
+                          name = item->text(0)] {
+            showTemplate(KVGui, text);
+            if (openObject(KVGui.stabInvoices) > 0) setTemplate(KVGui, document, name);
+        };
+        use();
+        if (openObject(KVGui.stabInvoices) > 0) setChanged(KVGui.stabInvoices, use);
     }
     KVGui.tvKavetta->goTo(item);  // chosen for this, and not as the place of the next invoice
     statusBar()->showMessage(GetMsgText(4301).replace("_Title_", item->text(0)), 10000);

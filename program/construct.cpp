@@ -189,6 +189,18 @@ void connectDrops(KavettaM &w) {
     for (QWidget *target :
          std::initializer_list<QWidget *>{gui.tvKavetta, gui.txtSearchFor, gui.lstDroppedFiles, gui.lstPlaylist})
         target->setAcceptDrops(true);
+
+    // While the page in front takes things out of the tree, those that are let go too early stay where they are.
+    const auto arrange = [&w] {
+        QWidget *shown = shownPage(w);
+        const QVector<QWidget *> lists = shown && openObject(shown) > 0 ? pageOf(w, shown).lists : QVector<QWidget *>();
+        const bool takes = std::any_of(lists.begin(), lists.end(), [](QWidget *list) { return list->acceptDrops(); });
+        w.KVGui.tvKavetta->setDragDropMode(takes ? QAbstractItemView::DragOnly : QAbstractItemView::DragDrop);
+        w.KVGui.tvKavetta->setDefaultDropAction(takes ? Qt::CopyAction : Qt::MoveAction);
+    };
+    QObject::connect(&w, &KavettaM::pageSettled, &w, arrange);
+    for (const QTabWidget *tabs : {gui.tabMainR, gui.stabMultiMedia})
+        QObject::connect(tabs, &QTabWidget::currentChanged, &w, arrange);
 }
 
 void connectContextMenus(KavettaM &w) {
@@ -461,7 +473,6 @@ KavettaM::KavettaM() {
                                                            KVGui.lblRecording})
         later->hide();
     KVGui.txtDocViewer->setOpenExternalLinks(false);
-    KVGui.txtImageResizeValue->setText("100");
 
     markPagesAsEmpty(*this);
     setTimeZone(KVGui);

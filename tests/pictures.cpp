@@ -11,6 +11,7 @@
 #include "editor/show_html.h"
 #include "mainwindow/messages.h"
 #include "tests/window.h"
+#include "tree/objects.h"
 #include "tree/tree.h"
 
 // Pictures on their own page, in texts, and taken from the window
@@ -355,10 +356,29 @@ void PicturePages::askToBeSavedWhenTurned() {
     };
     open(turned);
     gui().btnImageRotate->click();
-    DialogAnswers answers({"cancel", "save"});
+    KVObject::Rename(w(), turned, "Tower.png");  // the page takes in what others store, and stays turned
+    QCOMPARE(shown(), QSize(200, 300));
+    DialogAnswers answers({"cancel", "cancel", "save", "discard"});
     QCOMPARE(open(other), turned);
+    gui().actionShow->trigger();
+    QCOMPARE(openObject(gui().tabImages), turned);
     QCOMPARE(open(other), other);
     QCOMPARE(QImage::fromData(stored(turned)).size(), QSize(200, 300));
+
+    open(turned);
+    const QByteArray before = stored(turned);
+    gui().ImageResizeSlider->setValue(50);  // on the screen
+    QCOMPARE(shown(), QSize(100, 150));
+    gui().xbtnSaveTreeview->click();
+    QVERIFY(save(w(), gui().tabImages));
+    QCOMPARE(stored(turned), before);
+    gui().btnImageRotate->click();
+    QVERIFY(save(w(), gui().tabImages));
+    QCOMPARE(QImage::fromData(stored(turned)).size(), QSize(300, 200));  // only "Apply" stores a size
+    gui().btnImageRotate->click();
+    QCOMPARE(open(other), other);
+    open(turned);
+    QCOMPARE(shown(), QSize(300, 200));
 }
 
 void PicturePages::areNeverReplacedByNothing() {
@@ -391,7 +411,7 @@ void PicturePages::areNeverReplacedByNothing() {
     gui().btnImageDelete->click();
     QCOMPARE(count() > 0 && !stored(other).isEmpty(), true);
     gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(other));
-    answers.waiting << "discard";
+    answers.waiting << "discard" << "cancel";  // it is closed by now
     view();
     gui().btnImageDelete->click();
     QVERIFY(stored(other).isEmpty());
