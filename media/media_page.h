@@ -1,11 +1,7 @@
 #pragma once
 
-#include <QVector>
-
-class KavettaM;
-class QLineEdit;
-class QTextEdit;
-class QWidget;
+#include "mainwindow/kavettam.h"
+#include "mainwindow/pages.h"
 
 // The page of a stored track, film or radio station: the fields for the columns of its row.
 struct MediaPage {
@@ -13,9 +9,22 @@ struct MediaPage {
     QWidget *widget;
     QVector<std::pair<const char *, QLineEdit *>> fields;  // the first one is the name
     QTextEdit *notes;
+    QCheckBox *encrypt = nullptr;
     const char *modified = nullptr;  // the column for the time of change
 };
 
-// False when the user keeps what is on the page, or when there is nothing to show: the page is empty then.
-bool showMedia(KavettaM &w, const MediaPage &page, int DBID);
-void saveMedia(KavettaM &w, const MediaPage &page);
+Fill readMedia(KavettaM &w, const MediaPage &page, int DBID);
+int saveMedia(KavettaM &w, const MediaPage &page, int DBID);
+
+// What such a page tells of itself
+template <MediaPage (*of)(const Ui_Kavetta &)>
+Page holdsMedia(const Ui_Kavetta &gui) {
+    const MediaPage page = of(gui);
+    return {.widget = page.widget,
+            .editor = page.notes,
+            .title = page.fields[0].second,
+            .read = [](KavettaM &w, int DBID) { return readMedia(w, of(w.KVGui), DBID); },
+            .save = [](KavettaM &w, int DBID) { return saveMedia(w, of(w.KVGui), DBID); },
+            .encrypt = page.encrypt,
+            .type = page.type};
+}

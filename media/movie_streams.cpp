@@ -41,9 +41,7 @@ static void downloadMovie(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     QWidget *const page = gui.stabMovieStreams;
     const QWidget *const front = gui.tabMainR->currentWidget();
-    const QString address = w.DownloadURL;
-    QString name = w.DownloadTitle.isEmpty() ? QUrl(address).fileName() : w.DownloadTitle;
-    name.remove(".m3u8", Qt::CaseInsensitive);  // the list of its pieces
+    const QString address = w.DownloadURL, title = w.DownloadTitle;
     if (w.PreviewMode) w.TogglePreviewMode();
     const QString file = KVDownload::FromURL(w);
     w.DownloadURL.clear();
@@ -51,16 +49,14 @@ static void downloadMovie(KavettaM &w) {
     const auto stored = qScopeGuard([&] { QFile::remove(file); });  // or refused, which the user is told
     if (GetFormatType(file).MimeType.startsWith("text/")) return message(w, 2968);
 
-    const int DBID = Movie::SaveNewMovie(w, name, file, address);
-    const bool isShown = openObject(page) <= 0 && gui.txtMovieStreamURL->text() == address;
-    if (isShown && isChanged(w, page)) {  // what was written about the stream belongs to the film
-        setOpenObject(page, DBID);
-        Movie::SaveMovie(w);
-    }
+    const bool isShown = openObject(page) < 0 && gui.txtMovieStreamURL->text() == address;
+    QString name = isShown ? gui.txtMovieStreamName->text() : title;  // as the user calls it by now
+    if (name.isEmpty()) name = QUrl(address).fileName();
+    name.remove(".m3u8", Qt::CaseInsensitive);  // the list of its pieces
+    const Object film = Movie::SaveNewMovie(w, name, file, address);
     // Who went on elsewhere stays there.
     const bool waited = gui.tabMainR->currentWidget() == front;
-    if (waited) showPage(w, page);
-    if (waited || isShown) Movie::GetMovieData(w, DBID);
+    if ((waited || isShown) && follow(w, page, film.id) && waited) showPage(w, page);
     tellSaved(w, name);
 }
 
@@ -92,7 +88,8 @@ void KavettaM::on_actionWebPlayMovieStream_triggered(bool) {
     if (!findMovie(*this, webPage, shown->title(), 2968)) return;
     for (QWebEngineView *view : {KVGui.wkit1, KVGui.wkit2, KVGui.wkit3, KVGui.wkit4}) view->page()->setAudioMuted(true);
     showPage(*this, KVGui.stabMovieStreams);
-    Movie::PlayStream(*this, DownloadTitle, DownloadURL, webPage);
+    Movie::ShowStream(*this, DownloadTitle, DownloadURL, webPage);
+    Movie::PlayStream(*this, DownloadURL);
 }
 
 void KavettaM::on_btnMovieDownload_clicked(bool) {
@@ -110,7 +107,7 @@ void KavettaM::on_btnMovieDownloadAudioOnly_clicked(bool) {
     const QString name = "AudioOnly " + KVGui.txtMovieStreamName->text();
     const auto onlyNow = qScopeGuard([&] { DownloadAudioOnly = false; });
     DownloadAudioOnly = true;
-    DownloadURL = DownloadPage;
+    DownloadURL = DownloadPage.isEmpty() ? KVGui.txtMovieStreamURL->text() : DownloadPage;
     GetMetaDataForMovieDownload();
     if (DownloadURL == "ERROR") {
         DownloadURL.clear();

@@ -6,12 +6,11 @@
 #include "core/formats.h"
 #include "core/kinds.h"
 #include "core/names.h"
+#include "editor/edit.h"
 #include "encryption/encryption.h"
 #include "lang/texts.h"
-#include "mainwindow/kavettam.h"
 #include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/pages.h"
 #include "media/media_page.h"
 #include "transfer/import_files.h"
 #include "tree/objects.h"
@@ -29,45 +28,49 @@ static MediaPage moviePage(const Ui_Kavetta &gui) {
                        {"voGenre", gui.txtMovieGenre},
                        {"voOrgFileName", gui.txtMovieStreamURL}},
             .notes = gui.txtMovieNotes,
+            .encrypt = gui.chkMovieEncrypt,
             .modified = "voModDate"};
 }
 
-static const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
-    return {.widget = gui.stabMovieStreams,
-            .editor = gui.txtMovieNotes,
-            .title = gui.txtMovieStreamName,
-            .savesItself = Movie::SaveMovie,
-            .encrypt = gui.chkMovieEncrypt,
-            .type = Entry::Movie};
-});
-
-// A stream can be downloaded, a stored film saved and deleted.
+// A stream, or an address that was typed, can be downloaded and bookmarked; a stored film can be saved and deleted.
 static void setFromStream(KavettaM &w, bool stream) {
     const Ui_Kavetta &gui = w.KVGui;
     w.PlayFromStream = stream;
-    for (QWidget *button : {gui.btnMovieDownload, gui.btnMovieDownloadAudioOnly}) button->setVisible(stream);
+    for (QWidget *button : {gui.btnMovieDownload, gui.btnMovieDownloadAudioOnly, gui.btnMovieBookmark})
+        button->setVisible(stream);
     for (QWidget *button : {gui.btnSaveMovie, gui.btnMovieDelete}) button->setVisible(!stream);
 }
 
-static void showMovie(KavettaM &w, int DBID) {
-    showPage(w, w.KVGui.stabMovieStreams);
-    Movie::GetMovieData(w, DBID);
-}
+static const HoldsObject page([](const Ui_Kavetta &gui) {
+    Page page = holdsMedia<moviePage>(gui);
+    page.read = [](KavettaM &w, int DBID) -> Fill {
+        const Fill fill = readMedia(w, moviePage(w.KVGui), DBID);
+        if (!fill) return {};
+        return [&w, fill, DBID] {
+            fill();
+            setFromStream(w, DBID == 0);
+            w.DownloadPage.clear();
+        };
+    };
+    page.open = {gui.txtMovieStreamName, gui.txtMovieStreamURL};  // of a stream
+    return page;
+});
 
 static void openMovie(KavettaM &w, int DBID) {
-    showPage(w, w.KVGui.stabMovieStreams);
-    if (Movie::GetMovieData(w, DBID)) Movie::PlayMovie(w, DBID);
+    if (turnTo(w, w.KVGui.stabMovieStreams, DBID)) Movie::PlayMovie(w, DBID);
 }
 
 static void openStream(KavettaM &w, int DBID) {
     const BinData bookmark = GetBinData(w, DBID);
     if (bookmark.unreadable) return;
+    const QString address = QString::fromUtf8(bookmark.binData);
+    if (Movie::PlayStream(w, address) != Play::Begins) return;
+    Movie::ShowStream(w, bookmark.binDisplayName, address);
     showPage(w, w.KVGui.stabMovieStreams);
-    Movie::PlayStream(w, bookmark.binDisplayName, QString::fromUtf8(bookmark.binData));
 }
 
-static const Opens movies({Entry::Movie, {700, 716}}, openMovie, showMovie);
-static const Opens streams({Entry::MovieStream}, openStream);
+static const Opens movies({Entry::Movie, {700, 716}}, openMovie, Movie::GetMovieData);
+static const Opens streams({Entry::MovieStream}, openStream, Opens::nothing);
 
 void Movie::CreateNewMovie(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
@@ -85,11 +88,13 @@ void Movie::CreateNewMovie(KavettaM &w) {
         &w, GetMsgText(3051), firstFolder(w.LastUsedImportDir, QStandardPaths::MoviesLocation),
         "Movie file types (*.3gp *.3g2 *.mp4 *.ogv *.mov *.qt *.m4u *.mv4 *.mxu *.webm *.flv *.asx *.wm *.wmv *.wmx "
         "*.avi *.movie)");
-    if (!path.isEmpty()) showMovie(w, SaveNewMovie(w, QFileInfo(path).completeBaseName(), path, path));
+    if (path.isEmpty()) return;
+    turnToNew(w, w.KVGui.stabMovieStreams,
+              [&] { return SaveNewMovie(w, QFileInfo(path).completeBaseName(), path, path); });
 }
 
-int Movie::SaveNewMovie(KavettaM &w, const QString &name, const QString &path, const QString &source) {
-    const QString now = timeStamp();
+Object Movie::SaveNewMovie(KavettaM &w, const QString &name, const QString &path, const QString &source) {
+    const QString now = timeStamp(), notes = Edit::newText(w, "Imported by Kavetta on " + now);
     const int place = placeForNew(w, Root::Movies);
     Object movie;
     LongWork(w).run([&] {
@@ -105,24 +110,16 @@ int Movie::SaveNewMovie(KavettaM &w, const QString &name, const QString &path, c
                            {"voCrDate", now},
                            {"voModDate", now},
                            {"voSize", film.size()},
-                           {"voNotes", "Imported by Kavetta on " + now},
+                           {"voNotes", notes},
                            {"voData", film}});
     });
     showMade(w, movie, "_media-video.png");
-    return movie.id;
+    return movie;
 }
 
-bool Movie::GetMovieData(KavettaM &w, int DBID) {
-    if (!showMedia(w, moviePage(w.KVGui), DBID)) return false;
-    setFromStream(w, false);
-    return true;
-}
+void Movie::GetMovieData(KavettaM &w, int DBID) { turnTo(w, w.KVGui.stabMovieStreams, DBID); }
 
-void Movie::SaveMovie(KavettaM &w) {
-    // A stream that was typed or played has no film to be stored, only its address.
-    const bool isStream = openObject(w.KVGui.stabMovieStreams) < 0 && !w.KVGui.txtMovieStreamURL->text().isEmpty();
-    isStream ? w.on_btnMovieBookmark_clicked() : saveMedia(w, moviePage(w.KVGui));
-}
+void Movie::SaveMovie(KavettaM &w) { ::save(w, w.KVGui.stabMovieStreams); }
 
 Play Movie::PlayMovie(KavettaM &w, int DBID) {
     if (!databaseIsOpen(w) || !playerIsThere(w)) return Play::Refused;
@@ -138,26 +135,21 @@ Play Movie::PlayMovie(KavettaM &w, int DBID) {
     return Play::Begins;
 }
 
-void Movie::ShowStream(KavettaM &w, const QString &name, const QString &address, const QString &webPage) {
+bool Movie::ShowStream(KavettaM &w, const QString &name, const QString &address, const QString &webPage) {
     const Ui_Kavetta &gui = w.KVGui;
-    if (isChanged(w, gui.stabMovieStreams)) return;
+    if (!follow(w, gui.stabMovieStreams, 0)) return false;
     gui.txtMovieStreamName->setText(name);
-    gui.txtMovieGenre->clear();
     gui.txtMovieStreamURL->setText(address);
-    gui.txtMovieNotes->clear();
-    gui.chkMovieEncrypt->setChecked(false);
-    setOpenObject(gui.stabMovieStreams, 0);
-    setFromStream(w, true);
-    w.DownloadPage = webPage.isEmpty() ? address : webPage;
+    w.DownloadPage = webPage;
+    return true;
 }
 
-Play Movie::PlayStream(KavettaM &w, const QString &name, const QString &address, const QString &webPage) {
+Play Movie::PlayStream(KavettaM &w, const QString &address) {
     if (!databaseIsOpen(w) || !playerIsThere(w)) return Play::Refused;
     if (address.indexOf("://") < 4) {
         message(w, 2968);
         return Play::Missing;
     }
-    ShowStream(w, name, address, webPage);
     playOutside(w, "moviestream", address);
     return Play::Begins;
 }
@@ -175,7 +167,6 @@ void KavettaM::on_btnMovieBookmark_clicked(bool) {
     const Object bookmark = SaveBinData(db, placeForNew(*this, Root::Bookmarks), name, name, Entry::MovieStream,
                                         "video/stream,url,14,0", address.toUtf8());
     showMade(*this, bookmark, "_web.png");
-    if (openObject(KVGui.stabMovieStreams) < 0) setOpenObject(KVGui.stabMovieStreams, 0);  // nothing is unsaved now
 }
 
 void KavettaM::on_btnMoviePlay_clicked(bool) {

@@ -15,12 +15,6 @@
 #include "tree/objects.h"
 #include "tree/tree.h"
 
-static void open(KavettaM &w, int DBID) {
-    showPage(w, w.KVGui.stabPlaylist);
-    Playlist::LoadPlaylist(w, DBID);
-}
-static const Opens playlists({Entry::Playlist}, open);
-
 static void addEntry(const Ui_Kavetta &gui, const PlaylistEntry &entry) {
     auto *row = new QListWidgetItem(entry.name, gui.lstPlaylist);
     row->setData(IdRole, entry.DBID);
@@ -36,61 +30,66 @@ static QByteArray listedText(const Ui_Kavetta &gui) {
     return playlistText(entries).toUtf8();
 }
 
-void Playlist::CreateNewPlaylist(KavettaM &w) {
-    if (!databaseIsOpen(w)) return;
-    const Ui_Kavetta &gui = w.KVGui;
-    const auto name = prompt(w, GetMsgText(3089).toHtmlEscaped());
-    if (!name) return;
-    if (openObject(gui.stabPlaylist) > 0) {
-        if (!mayLeave(w, gui.stabPlaylist)) return;
-        gui.lstPlaylist->clear();
-    }
-    if (w.PreviewMode) w.TogglePreviewMode();  // it would cover what is dragged out of the tree
+static Object add(KavettaM &w, const QString &name, const QByteArray &entries) {
     Database db(w.DBName);
-    const QByteArray entries = gui.lstPlaylist->count() > 0 ? listedText(gui) : "xxx";
-    const Object playlist = SaveBinData(db, Root::New, *name, *name, Entry::Playlist, "playlist", entries);
+    const Object playlist = SaveBinData(db, Root::New, name, name, Entry::Playlist, "playlist", entries);
     showMade(w, playlist, "_multimedia.png");
-    showPage(w, gui.stabPlaylist);
-    gui.txtPlaylistName->setText(*name);
-    setOpenObject(gui.stabPlaylist, playlist.id);
+    return playlist;
 }
 
-void Playlist::LoadPlaylist(KavettaM &w, int DBID) {
-    const Ui_Kavetta &gui = w.KVGui;
-    if (!mayLeave(w, gui.stabPlaylist)) return;
+static Fill read(KavettaM &w, int DBID) {
+    if (DBID == 0) return [&w] { w.KVGui.txtPlaylistName->clear(); };
     const BinData playlist = GetBinData(w, DBID);
-    if (playlist.unreadable) return;
-    gui.lstPlaylist->clear();
-    for (const PlaylistEntry &entry : readPlaylist(QString::fromUtf8(playlist.binData))) addEntry(gui, entry);
-    gui.txtPlaylistName->setText(playlist.binDisplayName);
-    setOpenObject(gui.stabPlaylist, playlist.binID);
+    if (playlist.binID < 0) throw Failure("This playlist is no longer in the database.");
+    if (playlist.unreadable) return {};
+    return [&w, playlist] {
+        w.KVGui.txtPlaylistName->setText(playlist.binDisplayName);
+        for (const PlaylistEntry &entry : readPlaylist(QString::fromUtf8(playlist.binData))) addEntry(w.KVGui, entry);
+    };
 }
 
-static void store(KavettaM &w) {
-    const Ui_Kavetta &gui = w.KVGui;
-    const int DBID = openObject(gui.stabPlaylist);
-    if (DBID < 0) return Playlist::CreateNewPlaylist(w);
+static int save(KavettaM &w, int DBID) {
+    QByteArray entries = listedText(w.KVGui);
+    if (DBID == 0) {
+        const auto name = prompt(w, GetMsgText(3089).toHtmlEscaped());
+        return name ? add(w, *name, entries).id : 0;
+    }
     Database db(w.DBName);
-    const QByteArray before = db.value("select binData from binObj where binID=:DBID", {{"DBID", DBID}}).toByteArray();
-    QByteArray entries = listedText(gui);
+    const QByteArray before = db.value("select binData from binObj where binID=:id", {{"id", DBID}}).toByteArray();
     if (Encrypt::isEncrypted(before)) entries = Encrypt::EncryptData(entries, Encrypt::passwordOf(w, before));
-    db.update("binObj", {"binID", DBID}, {{"binData", entries}});
-    setOpenObject(gui.stabPlaylist, DBID);
-    tellSaved(w, gui.txtPlaylistName->text());
+    if (db.update("binObj", {"binID", DBID}, {{"binData", entries}}) == 0)
+        throw Failure("This playlist is no longer in the database, so it was not saved.");
+    tellSaved(w, w.KVGui.txtPlaylistName->text());
+    return DBID;
 }
 
+static const Opens playlists({Entry::Playlist}, Playlist::LoadPlaylist);
 static const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
-    return {.widget = gui.stabPlaylist, .title = gui.txtPlaylistName, .savesItself = store, .lists = {gui.lstPlaylist}};
+    return {.widget = gui.stabPlaylist,
+            .title = gui.txtPlaylistName,
+            .read = read,
+            .save = save,
+            .besides = {gui.txtPlaylistName},
+            .lists = {gui.lstPlaylist},
+            .open = {gui.lstPlaylist},
+            .type = Entry::Playlist};
 });
 
+void Playlist::CreateNewPlaylist(KavettaM &w) {
+    if (!databaseIsOpen(w)) return;
+    QWidget *const page = w.KVGui.stabPlaylist;
+    if (openObject(page) < 0 && w.KVGui.lstPlaylist->count() > 0) return void(::save(w, page));  // what was gathered
+    const auto name = prompt(w, GetMsgText(3089).toHtmlEscaped());
+    if (!name || !turnToNew(w, page, [&] { return add(w, *name, "xxx"); })) return;
+    if (w.PreviewMode) w.TogglePreviewMode();  // it would cover what is dragged out of the tree
+}
+
+void Playlist::LoadPlaylist(KavettaM &w, int DBID) { turnTo(w, w.KVGui.stabPlaylist, DBID); }
+
 void Playlist::SavePlaylist(KavettaM &w) {
-    const Ui_Kavetta &gui = w.KVGui;
-    store(w);
-    if (openObject(gui.stabPlaylist) < 0) return;
+    if (!::save(w, w.KVGui.stabPlaylist)) return;
     KVTree::WhereAmI(w);
-    gui.txtPlaylistName->clear();
-    gui.lstPlaylist->clear();
-    setOpenObject(gui.stabPlaylist, 0);
+    turnTo(w, w.KVGui.stabPlaylist, 0);
 }
 
 void KavettaM::on_btnCreateNewPlaylist_clicked(bool) { Playlist::CreateNewPlaylist(*this); }
@@ -168,23 +167,25 @@ void KavettaM::PlayList() {
     const int DBID = entry->data(IdRole).toInt();
     const QString kind = entry->data(TypeRole).toString(), name = entry->text().mid(kind.size() + 2);
 
-    const bool inFront = KVGui.tabMainR->currentIndex() == tabMultiMedia;
-    const bool writing = inFront && focusWidget() && focusWidget()->testAttribute(Qt::WA_InputMethodEnabled);
-    const auto follow = [&](QWidget *page, bool (*show)(KavettaM &, int)) {
-        if (writing || isChanged(*this, page)) return;
-        if (inFront && KVGui.stabMultiMedia->currentWidget() != KVGui.stabPlaylist) showPage(*this, page);
-        if (show) show(*this, DBID);
-    };
     Play play = Play::Missing;
+    QString address;
     if (kind == "Audio") {
         play = Track::PlayTrack(*this, DBID);
-        if (play == Play::Begins) follow(KVGui.stabAudioTracks, Track::GetTrackData);
     } else if (kind == "Video") {
         play = Movie::PlayMovie(*this, DBID);
-        if (play == Play::Begins) follow(KVGui.stabMovieStreams, Movie::GetMovieData);
-    } else if (const BinData bookmark = GetBinData(*this, DBID); bookmark.binID > 0) {
-        follow(KVGui.stabMovieStreams, nullptr);
-        play = Movie::PlayStream(*this, name, QString::fromUtf8(bookmark.binData));
+    } else if (const BinData bookmark = GetBinData(*this, DBID); bookmark.unreadable) {
+        play = Play::Refused;
+    } else if (bookmark.binID > 0) {
+        address = QString::fromUtf8(bookmark.binData);
+        play = Movie::PlayStream(*this, address);
+    }
+    const bool inFront = KVGui.tabMainR->currentIndex() == tabMultiMedia;
+    const bool writing = inFront && focusWidget() && focusWidget()->testAttribute(Qt::WA_InputMethodEnabled);
+    if (play == Play::Begins && !writing) {
+        QWidget *page = kind == "Audio" ? KVGui.stabAudioTracks : KVGui.stabMovieStreams;
+        const bool follows = address.isEmpty() ? follow(*this, page, DBID) : Movie::ShowStream(*this, name, address);
+        const bool showsList = KVGui.stabMultiMedia->currentWidget() == KVGui.stabPlaylist;
+        if (follows && inFront && !showsList) showPage(*this, page);
     }
     if (play != Play::Refused) PlayListTimer.start();
 }

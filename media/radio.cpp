@@ -7,9 +7,7 @@
 #include "core/names.h"
 #include "editor/edit.h"
 #include "lang/texts.h"
-#include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/pages.h"
 #include "mainwindow/web.h"
 #include "media/media_page.h"
 #include "media/player.h"
@@ -32,68 +30,46 @@ static MediaPage radioPage(const Ui_Kavetta &gui) {
             .notes = gui.txtOnlineRadioNotes};
 }
 
-static const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
-    return {.widget = gui.stabOnlineRadioStreams,
-            .editor = gui.txtOnlineRadioNotes,
-            .title = gui.txtOnlineRadioStreamName,
-            .savesItself = RadioStream::SaveRadioStream,
-            .besides = {gui.chkOnlineRadioStreamRecAsOneTrack}};
+static const HoldsObject page([](const Ui_Kavetta &gui) {
+    Page page = holdsMedia<radioPage>(gui);
+    page.besides = {gui.chkOnlineRadioStreamRecAsOneTrack};
+    return page;
 });
 
-static void showStation(KavettaM &w, int DBID) {
-    showPage(w, w.KVGui.stabOnlineRadioStreams);
-    RadioStream::GetOnlineRadioStream(w, DBID);
-}
-
 static void openStation(KavettaM &w, int DBID) {
-    showPage(w, w.KVGui.stabOnlineRadioStreams);
-    if (RadioStream::GetOnlineRadioStream(w, DBID)) RadioStream::PlayStream(w);
+    if (turnTo(w, w.KVGui.stabOnlineRadioStreams, DBID)) RadioStream::PlayStream(w);
 }
 
-static Object addStation(KavettaM &w, int parent, const QString &name, const Values &columns) {
+static Object addStation(KavettaM &w, int parent, const QString &name, const QString &address) {
     Database db(w.DBName);
-    return addObject(db, parent, Entry::RadioStream, name, Values{{"orsBelongsToID", Root::Streams}} + columns);
+    const Object station = addObject(
+        db, parent, Entry::RadioStream, name,
+        {{"orsBelongsToID", Root::Streams}, {"orsStreamURL", address}, {"orsNotes", Edit::newText(w, {})}});
+    showMade(w, station, "_multimedia.png");
+    return station;
 }
 
 // A list of stations as radio stations offer them: the first one becomes a station of its own below it.
 static void openList(KavettaM &w, int DBID) {
-    const auto [name, address] = w.GetRadioStreamMetaData(DBID);
-    const Object station = addStation(w, DBID, name, {{"orsStreamURL", address}});
-    showMade(w, station, "_multimedia.png");
-    openStation(w, station.id);
+    const auto list = w.GetRadioStreamMetaData(DBID);
+    if (list.first.isEmpty()) return;  // it stays closed
+    const auto add = [&] { return addStation(w, DBID, list.first, list.second); };
+    if (turnToNew(w, w.KVGui.stabOnlineRadioStreams, add)) RadioStream::PlayStream(w);
 }
 
-static const Opens stations({Entry::RadioStream}, openStation, showStation);
-static const Opens lists({Entry::StreamPlaylist}, openList);
+static const Opens stations({Entry::RadioStream}, openStation, RadioStream::GetOnlineRadioStream);
+static const Opens lists({Entry::StreamPlaylist}, openList, Opens::nothing);
 
 void RadioStream::CreateNewRadioStream(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
     const auto name = prompt(w, GetMsgText(3059).toHtmlEscaped());
-    if (!name) return;
-    const Ui_Kavetta &gui = w.KVGui;
-    const Object station =
-        addStation(w, placeForNew(w, Root::Streams), *name,
-                   {{"orsStreamURL", "http://"}, {"orsPlayListURL", "http://"}, {"orsNotes", *name}});
-    showMade(w, station, "_multimedia.png");
-    showStation(w, station.id);
-    for (QLineEdit *address : {gui.txtOnlineRadioStreamURL, gui.txtOnlineRadioPlayListURL}) address->clear();
-    gui.txtOnlineRadioNotes->clear();
-    Edit::EnforceFontSettings(w, gui.txtOnlineRadioNotes);
-    setOpenObject(gui.stabOnlineRadioStreams, openObject(gui.stabOnlineRadioStreams));
-    gui.txtOnlineRadioStreamURL->setFocus();
+    const auto add = [&] { return addStation(w, placeForNew(w, Root::Streams), *name, {}); };
+    if (name && turnToNew(w, w.KVGui.stabOnlineRadioStreams, add)) w.KVGui.txtOnlineRadioStreamURL->setFocus();
 }
 
-bool RadioStream::GetOnlineRadioStream(KavettaM &w, int DBID) { return showMedia(w, radioPage(w.KVGui), DBID); }
+void RadioStream::GetOnlineRadioStream(KavettaM &w, int DBID) { turnTo(w, w.KVGui.stabOnlineRadioStreams, DBID); }
 
-void RadioStream::SaveRadioStream(KavettaM &w) {
-    const Ui_Kavetta &gui = w.KVGui;
-    if (openObject(gui.stabOnlineRadioStreams) < 0 && isChanged(w, gui.stabOnlineRadioStreams)) {
-        const Object station = addStation(w, placeForNew(w, Root::Streams), gui.txtOnlineRadioStreamName->text(), {});
-        showMade(w, station, "_multimedia.png");
-        setOpenObject(gui.stabOnlineRadioStreams, station.id);
-    }
-    saveMedia(w, radioPage(gui));
-}
+void RadioStream::SaveRadioStream(KavettaM &w) { ::save(w, w.KVGui.stabOnlineRadioStreams); }
 
 void RadioStream::PlayStream(KavettaM &w) {
     if (!playerIsThere(w)) return;
@@ -104,7 +80,7 @@ void RadioStream::PlayStream(KavettaM &w) {
 
 std::pair<QString, QString> KavettaM::GetRadioStreamMetaData(int DBID) {
     const BinData list = GetBinData(*this, DBID);
-    if (list.binID < 0) return {};
+    if (list.binID < 0 || list.unreadable) return {};
     const Station station = readStationList(list.binData, list.binFormatType);
     return {station.name, station.address};
 }

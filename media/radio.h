@@ -6,7 +6,7 @@ class KavettaM;
 namespace RadioStream {
 
 void CreateNewRadioStream(KavettaM &w);            // asks for its name
-bool GetOnlineRadioStream(KavettaM &w, int DBID);  // on the radio page; false when it shows something else
+void GetOnlineRadioStream(KavettaM &w, int DBID);  // on the radio page
 void SaveRadioStream(KavettaM &w);                 // what the page holds
 void PlayStream(KavettaM &w);                      // at the address that the page shows
 

@@ -6,10 +6,8 @@
 #include "core/kinds.h"
 #include "editor/edit.h"
 #include "encryption/encryption.h"
-#include "mainwindow/kavettam.h"
 #include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/pages.h"
 #include "media/media_page.h"
 #include "transfer/import_files.h"
 #include "tree/objects.h"
@@ -24,37 +22,17 @@ static MediaPage trackPage(const Ui_Kavetta &gui) {
                        {"toArtist", gui.txtTrackArtist},
                        {"toGenre", gui.txtTrackGenre}},
             .notes = gui.txtTrackNotes,
+            .encrypt = gui.chkTrackEncrypt,
             .modified = "toModDate"};
 }
 
-// Only a file makes a track, so there is nothing to write down without one.
-static void enableFields(const Ui_Kavetta &gui, bool enabled) {
-    for (QWidget *field : std::initializer_list<QWidget *>{gui.txtTrackName, gui.txtTrackArtist, gui.txtTrackGenre,
-                                                           gui.txtTrackNotes, gui.chkTrackEncrypt})
-        field->setEnabled(enabled);
-}
-
-static const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
-    return {.widget = gui.stabAudioTracks,
-            .editor = gui.txtTrackNotes,
-            .title = gui.txtTrackName,
-            .savesItself = Track::SaveTrack,
-            .clear = [](KavettaM &w) { enableFields(w.KVGui, false); },
-            .encrypt = gui.chkTrackEncrypt,
-            .type = Entry::Track};
-});
-
-static void showTrack(KavettaM &w, int DBID) {
-    showPage(w, w.KVGui.stabAudioTracks);
-    Track::GetTrackData(w, DBID);
-}
+static const HoldsObject page(holdsMedia<trackPage>);
 
 static void openTrack(KavettaM &w, int DBID) {
-    showPage(w, w.KVGui.stabAudioTracks);
-    if (Track::GetTrackData(w, DBID)) Track::PlayTrack(w, DBID);
+    if (turnTo(w, w.KVGui.stabAudioTracks, DBID)) Track::PlayTrack(w, DBID);
 }
 
-static const Opens tracks({Entry::Track, {400, 420}}, openTrack, showTrack);
+static const Opens tracks({Entry::Track, {400, 420}}, openTrack, Track::GetTrackData);
 
 void Track::CreateNewTrack(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
@@ -63,24 +41,27 @@ void Track::CreateNewTrack(KavettaM &w) {
     if (path.isEmpty()) return;
     w.LastUsedTrackDir = path.left(path.lastIndexOf('/') + 1);
     if (!isTrack(GetFormatType(GetFileExtension(path)).EntryType)) throw Refused("This is no audio file.");
-    const int place = placeForNew(w, Root::Tracks);
-    Object track;
-    LongWork(w).run([&] {
+    turnToNew(w, w.KVGui.stabAudioTracks, [&] {
+        const int place = placeForNew(w, Root::Tracks);
+        Object track;
+        LongWork(w).run([&] {
+            Database db(w.DBName);
+            track = ImportAudioTrack(db, path, place);
+        });
         Database db(w.DBName);
-        track = ImportAudioTrack(db, path, place);
+        const Row row = db.row("select toDisplayName, toNotes from TrackObj where toID=:id", {{"id", track.id}});
+        const QString notes = Edit::newText(w, Qt::convertFromPlainText(row["toNotes"].toString()));
+        db.update("TrackObj", {"toID", track.id}, {{"toNotes", notes}});
+        track.type = Entry::Track;
+        track.name = row["toDisplayName"].toString();
+        showMade(w, track, "_media-audio.png");
+        return track;
     });
-    track.type = Entry::Track;
-    showMade(w, track, "_media-audio.png");
-    showTrack(w, track.id);
 }
 
-bool Track::GetTrackData(KavettaM &w, int DBID) {
-    const bool shown = showMedia(w, trackPage(w.KVGui), DBID);
-    enableFields(w.KVGui, openObject(w.KVGui.stabAudioTracks) > 0);
-    return shown;
-}
+void Track::GetTrackData(KavettaM &w, int DBID) { turnTo(w, w.KVGui.stabAudioTracks, DBID); }
 
-void Track::SaveTrack(KavettaM &w) { saveMedia(w, trackPage(w.KVGui)); }
+void Track::SaveTrack(KavettaM &w) { ::save(w, w.KVGui.stabAudioTracks); }
 
 Play Track::PlayTrack(KavettaM &w, int DBID) {
     if (!databaseIsOpen(w) || !playerIsThere(w)) return Play::Refused;

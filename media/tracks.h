@@ -6,7 +6,7 @@
 namespace Track {
 
 void CreateNewTrack(KavettaM &w);          // from a file that the user chooses
-bool GetTrackData(KavettaM &w, int DBID);  // on the track page; false when it shows something else
+void GetTrackData(KavettaM &w, int DBID);  // on the track page
 void SaveTrack(KavettaM &w);               // what the page holds
 Play PlayTrack(KavettaM &w, int DBID);     // goes on where it was paused
 

@@ -29,7 +29,7 @@
 
 namespace {
 
-const Opens packages({Entry::Package}, PackageMngr::GetPackage);
+const Opens packages({Entry::Package}, PackageMngr::GetPackage, Opens::nothing);
 
 const char *const seenBefore = "seenBefore", *const unnamed = "Kavetta package";
 

@@ -92,6 +92,7 @@ private slots:
     void filmsOfPagesAreStored();
     void aFilmPlaysAgain();
     void theQueuePlaysInTurn();
+    void playlistsAreKept();
     void pausePauses();
     void aSilentServerCanBeStopped();
     void aDamagedTrackIsTold();
@@ -234,14 +235,13 @@ void Media::filmsOfPagesAreStored() {
     QVERIFY(stored("voDisplayName")[0].toString().contains("A & B"));
     QCOMPARE(openObject(gui().stabMovieStreams), stored("voID")[0].toInt());
 
-    // What is written about a stream goes with its film.
+    // What a stream is called meanwhile, its film is called.
     Movie::ShowStream(w(), "Stream", site + "film.mp4", site + "song.html");
     gui().txtMovieStreamName->setText("Holiday");
-    gui().txtMovieNotes->setPlainText("In June");
+    QVERIFY(!gui().txtMovieNotes->isEnabled());
     gui().btnMovieDownload->click();
     QCOMPARE(stored("voDisplayName")[0].toString(), "Holiday");
     QCOMPARE(stored("voOrgFileName")[0].toString(), site + "film.mp4");
-    QVERIFY(stored("voNotes")[0].toString().contains("In June"));
     QCOMPARE(gui().tvKavetta->currentItem()->text(0), "Holiday");
 
     Movie::ShowStream(w(), "Song", site + "film.mp4", site + "song.html");
@@ -356,6 +356,56 @@ void Media::theQueuePlaysInTurn() {
     QCOMPARE(gui().lstPlaylist->count(), 2);
 }
 
+void Media::playlistsAreKept() {
+    start();
+    const int songs[] = {track("One", "a"), track("Two", "b")};
+    for (const int song : songs) AddItemToTree(w(), nullptr, song, QString::number(song), Entry::Track);
+    QListWidget &list = *gui().lstPlaylist;
+    const auto add = [&](int song) {
+        gui().tvKavetta->goTo(gui().tvKavetta->find(song));
+        gui().actionAddTrackToQueue->trigger();
+    };
+    const auto make = [&](const QStringList &answers) {
+        DialogAnswers all(answers);
+        gui().btnCreateNewPlaylist->click();
+        return openObject(gui().stabPlaylist);
+    };
+    const auto stored = [&](int id) {
+        return db().value("select binData from binObj where binID=:id", {{"id", id}}).toByteArray();
+    };
+    const int evening = make({"Evening"});
+    QCOMPARE(gui().tvKavetta->dragDropMode(), QAbstractItemView::DragOnly);
+    add(songs[0]);
+    QCOMPARE(make({"Night", "cancel"}), evening);
+    QCOMPARE(list.count(), 1);
+    {
+        Database other(database);
+        other.transaction([&] { QCOMPARE(make({"Night", "discard", "ok"}), evening); });  // it can't be made now
+    }
+    QCOMPARE(list.count(), 0);  // as it is stored
+    add(songs[0]);
+    w().PasswdPrivate = "own";
+    db().run("update binObj set binData=:data where binID=:id",
+             {{"data", Encrypt::EncryptData("xxx", "own")}, {"id", evening}});
+    gui().btnSavePlaylist->click();
+    QVERIFY(Encrypt::isEncrypted(stored(evening)));
+    QVERIFY(openObject(gui().stabPlaylist) < 0 && list.count() == 0);
+    QCOMPARE(gui().tvKavetta->dragDropMode(), QAbstractItemView::DragDrop);
+
+    // What was collected without a name
+    add(songs[1]);
+    const auto open = [&](const QStringList &answers) {
+        DialogAnswers all(answers);
+        KVObject::GetDataForViewOrPlay(w(), Entry::Playlist, evening);
+        return list.count() > 0 ? list.item(0)->data(IdRole).toInt() : 0;
+    };
+    QCOMPARE(open({"cancel"}), songs[1]);
+    QCOMPARE(open({"save", "cancel"}), songs[1]);
+    QCOMPARE(open({"save", "Morning"}), songs[0]);
+    const QString morning = db().value("select binData from binObj where binDisplayName='Morning'").toString();
+    QVERIFY(morning.contains(QString::number(songs[1])));
+}
+
 void Media::pausePauses() {
     start();
     w().ImportFiles({song}, false, false, Root::New);
@@ -445,6 +495,10 @@ void Media::aKilledRecordingIsThere() {
     start();
     RadioServer radio;
     radio.plays("Sunrise");
+    {
+        DialogAnswers answers({"Live"});
+        gui().btnCreateNewOnlineRadioStream->click();
+    }
     gui().txtOnlineRadioStreamURL->setText(radio.address());
     gui().btnOnlineRadioStreamPlay->click();
     QTRY_COMPARE_WITH_TIMEOUT(w().VLCPlayer->meta(Player::NowPlaying), QString("Sunrise"), 20000);
@@ -495,9 +549,9 @@ void Media::noPageIsSavedIntoAnotherObject() {
     const Row before = db().row("select * from TrackObj where toID = :id", {{"id", second}});
     KVObject::GetDataForViewOrPlay(w(), Entry::Track, first);
     QCOMPARE(gui().txtTrackName->text(), "First");
-    DialogAnswers answers({"cancel", "ok"});  // its sender's password is not known
+    DialogAnswers answers({"cancel"});  // its sender's password is not known
     KVObject::GetDataForViewOrPlay(w(), Entry::Track, second);
-    QVERIFY(gui().txtTrackName->text().isEmpty());
+    QCOMPARE(gui().txtTrackName->text(), "First");
     gui().btnSaveTrack->click();
     QCOMPARE(db().row("select * from TrackObj where toID = :id", {{"id", second}}), before);
 }
@@ -531,6 +585,7 @@ void Media::encryptedMusicPlaysAndIsNeverLost() {
     QCOMPARE(Decrypt::DecryptData(w(), stored()).value_or(""), read(song));
     gui().btnTrackPlay->click();
     QTRY_VERIFY(w().VLCPlayer->position() > 0);
+    QCOMPARE(gui().tvKavetta->find(id)->text(0), "Sunrise");
     gui().btnTrackDelete->click();
     QVERIFY(stored().isEmpty() && openObject(gui().stabAudioTracks) < 0);
 }

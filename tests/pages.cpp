@@ -108,7 +108,30 @@ class EachPage : public QObject, protected Program {
                  "btnNewPackage",
                  {"Chest"},
                  {},
-                 {"ok"}}};
+                 {"ok"}},
+                {"stabAudioTracks", [this] { return add(Entry::Track); }, "btnCreateNewTrack", {file("song.ogg")}},
+                {"stabOnlineRadioStreams",
+                 [this] { return add(Entry::RadioStream); },
+                 "btnCreateNewOnlineRadioStream",
+                 {"Radio"}},
+                {"stabMovieStreams",
+                 [this] { return add(Entry::Movie); },
+                 "btnCreateNewMovie",
+                 {"1) Movie is on Local hard disk", file("film.mp4")}}};
+    }
+
+    int add(int type) {
+        Database stored(database);
+        const Object added = addObject(stored, Root::New, type, "Old");
+        showMade(w(), added, "_folder.png");
+        return added.id;
+    }
+
+    QTemporaryDir folder;
+    QString file(const QString &name) {
+        QFile file(folder.filePath(name));
+        if (!file.open(QFile::WriteOnly) || file.write("Sound") != 5) qFatal("%s wasn't written", qPrintable(name));
+        return file.fileName();
     }
 
     QVector<QWidget *> usable(const Page &page) {  // all fields that a person can change there

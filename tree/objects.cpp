@@ -89,10 +89,8 @@ void followBookmark(KavettaM &w, int DBID) {
     item->setExpanded(true);
 }
 
-void nothing(KavettaM &, int) {}
-
-const Opens webAddresses({Entry::WebAddress}, showWebBookmark, nothing);
-const Opens bookmarks({Entry::Bookmark}, followBookmark, nothing);
+const Opens webAddresses({Entry::WebAddress}, showWebBookmark, Opens::nothing);
+const Opens bookmarks({Entry::Bookmark}, followBookmark, Opens::nothing);
 
 }  // namespace
 
@@ -102,7 +100,9 @@ void KVObject::GetDataForViewOrPlay(KavettaM &w, int EntryType, int DBID) {
     // Files that open outside leave another object on the page, which the next "Delete" isn't meant for.
     const QWidget *page = shownPage(w);
     if (page && openObject(page) == DBID) KVTree::WhereAmI(w);
-    Navigate::Update(w, DBID);
+    // Once more, a list of stations would make another station.
+    const bool isList = EntryType == Entry::StreamPlaylist && page && openObject(page) > 0;
+    Navigate::Update(w, isList ? openObject(page) : DBID);
     w.PreviousType = EntryType;
 }
 

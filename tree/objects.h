@@ -29,6 +29,7 @@ public:
     using Command = void (*)(KavettaM &, int DBID);
     // Without an `edit`, editing is showing. `append` puts the object behind what is open in the editor.
     Opens(const QVector<Types> &types, Command show, Command edit = nullptr, Command append = nullptr);
+    static void nothing(KavettaM &, int) {}  // of what leads elsewhere: editing would play or make something
 };
 
 // Lists and calendars that show all objects of some kinds, told beside their own code too. Whoever adds or removes
