@@ -276,7 +276,7 @@ void Media::filmsOfPagesAreStored() {
         qputenv("PATH", "/nowhere");
         DialogAnswers answers({site + "page.html", "ok"});
         gui().actionWebDownloadFromURL->trigger();
-        QVERIFY(answers.said[1].contains("yt-dlp"));
+        QVERIFY2(answers.said[1].contains("yt-dlp"), qPrintable(answers.said[1]));
     }
     {
         Movie::ShowStream(w(), "Gone", site + "page.html");  // an address that now leads to a page of words
