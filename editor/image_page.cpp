@@ -40,8 +40,8 @@ QImage turned(KavettaM &w, const QImage &picture) {
     return w.ImageIsRotated ? picture.transformed(QTransform().rotate(90 * w.ImageIsRotated)) : picture;
 }
 
-// The open picture as "Apply" stores it: turned and resized as the user wants it, from the points of the stored one. How
-// large the page shows it doesn't matter. Null when there is none, or no size for it.
+// The open picture as "Apply" stores it: turned and resized as the user wants it, from the points of the stored one.
+// How large the page shows it doesn't matter. Null when there is none, or no size for it.
 QImage edited(KavettaM &w) {
     const QImage picture = openPicture(w);
     const double percent = int(w.KVGui.txtImageResizeValue->text().toDouble());

@@ -23,8 +23,8 @@ void ResizePreview(KavettaM &w);  // at the percentage that was entered
 void ResizeToPaper(KavettaM &w);
 void Rotate(KavettaM &w);             // clockwise
 void Zoom(KavettaM &w, int percent);  // of what the page shows
-void ResizeApply(KavettaM &w);  // stores it turned and resized as the page shows it
-void RotateApply(KavettaM &w);  // only turned: its size is stored by "Apply" alone
+void ResizeApply(KavettaM &w);        // stores it turned and resized as the page shows it
+void RotateApply(KavettaM &w);        // only turned: its size is stored by "Apply" alone
 void EncryptImage(KavettaM &w, int DBID);
 
 void EndSlideShow(KavettaM &w);

@@ -72,7 +72,9 @@ bool turning(KavettaM &w, const std::function<bool()> &body) {
     return done;
 }
 
-std::function<void()> otherWorkOn(const QWidget *page) { return page->property(otherWork).value<std::function<void()>>(); }
+std::function<void()> otherWorkOn(const QWidget *page) {
+    return page->property(otherWork).value<std::function<void()>>();
+}
 
 bool isChanged(const Page &page) {
     if (!page.save && !page.savesItself) return false;

@@ -42,9 +42,9 @@ static void openStation(KavettaM &w, int DBID) {
 
 static Object addStation(KavettaM &w, int parent, const QString &name, const QString &address) {
     Database db(w.DBName);
-    const Object station = addObject(
-        db, parent, Entry::RadioStream, name,
-        {{"orsBelongsToID", Root::Streams}, {"orsStreamURL", address}, {"orsNotes", Edit::newText(w, {})}});
+    const Object station =
+        addObject(db, parent, Entry::RadioStream, name,
+                  {{"orsBelongsToID", Root::Streams}, {"orsStreamURL", address}, {"orsNotes", Edit::newText(w, {})}});
     showMade(w, station, "_multimedia.png");
     return station;
 }

@@ -26,7 +26,8 @@ std::optional<VideoAddress> findVideo(const QString &page, bool audioOnly, const
     // Anybody can read arguments, and the address may hold a password.
     finder.start("yt-dlp", {"--quiet", "--dump-single-json", "--playlist-items", "1", "--format",
                             audioOnly ? "bestaudio" : "best", "--batch-file", "-"});
-    if (!finder.waitForStarted()) throw Failure("Films of web pages need the program yt-dlp. Install it and try again.");
+    if (!finder.waitForStarted())
+        throw Failure("Films of web pages need the program yt-dlp. Install it and try again.");
     finder.write(page.simplified().toUtf8() + '\n');
     finder.closeWriteChannel();
     if (finder.state() != QProcess::NotRunning) waiting.exec();
