@@ -1,7 +1,70 @@
+#include "editor/font_settings.h"
+
 #include "core/schema.h"
 #include "editor/edit.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
+
+FontSettings readFontSettings(Database &db) {
+    const Row row = db.row("select PropFName, PropFSize, NonPropFName, NonPropFSize from FontDefaults");
+    return {row["PropFName"].toString(), row["NonPropFName"].toString(), row["PropFSize"].toInt(),
+            row["NonPropFSize"].toInt()};
+}
+
+namespace {
+
+Fill read(KavettaM &w, int DBID) {
+    if (DBID <= 0) return [] {};
+    Database db(w.DBName);
+    const Row other = db.row("select ReplaceMailFonts, ReplacementList from FontDefaults");
+    return [&w, fonts = readFontSettings(db), other] {
+        const Ui_Kavetta &gui = w.KVGui;
+        if (!other.isEmpty()) {
+            gui.cbxFontsPropFName->setCurrentText(fonts.family);
+            gui.cbxFontsPropFSize->setCurrentText(QString::number(fonts.size));
+            gui.cbxFontsNonPropFName->setCurrentText(fonts.monospace);
+            gui.cbxFontsNonPropFSize->setCurrentText(QString::number(fonts.monospaceSize));
+        }
+        gui.chkFontsReplaceMailFonts->setChecked(other["ReplaceMailFonts"] == "Y");
+        for (const QString &replacement : other["ReplacementList"].toString().split(','))
+            if (!replacement.trimmed().isEmpty()) gui.cbxFontsReplacementList->addItem(replacement.trimmed());
+    };
+}
+
+int save(KavettaM &w, int) {
+    const Ui_Kavetta &gui = w.KVGui;
+    const auto size = [](const QComboBox *box) {
+        const int points = box->currentText().toInt();
+        if (points < 4 || points > 72) throw Failure("A font size must be a whole number from 4 to 72.");
+        return points;
+    };
+    QString replacements;
+    for (int i = 0; i < gui.cbxFontsReplacementList->count(); ++i)
+        replacements += gui.cbxFontsReplacementList->itemText(i) + ',';
+    const Values fonts = {{"PropFName", gui.cbxFontsPropFName->currentText()},
+                          {"PropFSize", size(gui.cbxFontsPropFSize)},
+                          {"NonPropFName", gui.cbxFontsNonPropFName->currentText()},
+                          {"NonPropFSize", size(gui.cbxFontsNonPropFSize)},
+                          {"ReplaceMailFonts", gui.chkFontsReplaceMailFonts->isChecked() ? "Y" : "N"},
+                          {"ReplacementList", replacements}};
+    Database db(w.DBName);
+    saveSettings(db, "FontDefaults", fonts);
+    Edit::useFontSettings(w);
+    tellSettingsSaved(w);
+    return TheSettings;
+}
+
+const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
+    return {.widget = gui.stabFonts,
+            .read = read,
+            .save = save,
+            .besides = {gui.txtFontsSource, gui.cbxFontsTarget},
+            .lists = {gui.cbxFontsReplacementList},
+            .table = "FontDefaults"};
+});
+
+}  // namespace
 
 void KavettaM::on_btnFontsAddReplacement_clicked(bool) {
     const QString entry = KVGui.txtFontsSource->text() + " -> " + KVGui.cbxFontsTarget->currentText();
@@ -14,25 +77,4 @@ void KavettaM::on_btnFontsDelReplacement_clicked(bool) {
     KVGui.cbxFontsReplacementList->removeItem(KVGui.cbxFontsReplacementList->currentIndex());
 }
 
-void KavettaM::on_btnFontsSave_clicked(bool) {
-    if (!databaseIsOpen(*this)) return;
-    const auto size = [](const QComboBox *box) {
-        const int points = box->currentText().toInt();
-        if (points < 4 || points > 72) throw Failure("A font size must be a whole number from 4 to 72.");
-        return points;
-    };
-    QString replacements;
-    for (int i = 0; i < KVGui.cbxFontsReplacementList->count(); ++i)
-        replacements += KVGui.cbxFontsReplacementList->itemText(i) + ',';
-    const Values fonts = {{"PropFName", KVGui.cbxFontsPropFName->currentText()},
-                          {"PropFSize", size(KVGui.cbxFontsPropFSize)},
-                          {"NonPropFName", KVGui.cbxFontsNonPropFName->currentText()},
-                          {"NonPropFSize", size(KVGui.cbxFontsNonPropFSize)},
-                          {"ReplaceMailFonts", KVGui.chkFontsReplaceMailFonts->isChecked() ? "Y" : "N"},
-                          {"ReplacementList", replacements}};
-    Database db(DBName);
-    saveSettings(db, "FontDefaults", fonts);
-    FontReplacements = replacements.split(',');
-    Edit::useFontSettings(*this);
-    tellSettingsSaved(*this);
-}
+void KavettaM::on_btnFontsSave_clicked(bool) { ::save(*this, KVGui.stabFonts); }

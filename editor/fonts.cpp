@@ -4,8 +4,10 @@
 #include <QTextEdit>
 #include <functional>
 
+#include "core/database.h"
 #include "core/names.h"
 #include "editor/edit.h"
+#include "editor/font_settings.h"
 #include "mainwindow/kavettam.h"
 
 namespace {
@@ -104,10 +106,11 @@ void tightenParagraphs(QTextDocument *document) {
 }  // namespace
 
 void Edit::useFontSettings(KavettaM &w) {
-    const int size = w.KVGui.cbxFontsPropFSize->currentText().toInt();
-    if (size > 0)
-        for (QTextEdit *editor : w.findChildren<QTextEdit *>())
-            editor->setFont({w.KVGui.cbxFontsPropFName->currentText(), size});
+    Database db(w.DBName);
+    w.FontReplacements = db.value("select ReplacementList from FontDefaults").toString().split(',');
+    const FontSettings fonts = readFontSettings(db);
+    if (fonts.size > 0)
+        for (QTextEdit *editor : w.findChildren<QTextEdit *>()) editor->setFont({fonts.family, fonts.size});
 }
 
 void Edit::mergeFormat(QTextEdit *editor, const QTextCharFormat &change) {
@@ -131,11 +134,9 @@ void Edit::mergeFormat(QTextEdit *editor, const QTextCharFormat &change) {
 
 void Edit::EnforceFontSettings(KavettaM &w, QTextEdit *editor) {
     if (!editor) return;
-    const Ui_Kavetta &gui = w.KVGui;
-    const QString proportional = gui.cbxFontsPropFName->currentText(),
-                  monospace = gui.cbxFontsNonPropFName->currentText();
-    const double size = gui.cbxFontsPropFSize->currentText().toDouble();
-    const double monospaceSize = gui.cbxFontsNonPropFSize->currentText().toDouble();
+    Database db(w.DBName);
+    const FontSettings fonts = readFontSettings(db);
+    const double size = fonts.size, monospaceSize = fonts.monospaceSize;
     if (size <= 0 || monospaceSize <= 0) return;
 
     QTextDocument *document = editor->document();
@@ -151,16 +152,16 @@ void Edit::EnforceFontSettings(KavettaM &w, QTextEdit *editor) {
         sizeInPoints(format);
         const QString family = format.fontFamily();
         const double points = format.fontPointSize();
-        const QStringList usualFamilies = {"", own.family(), stored.family(), proportional};
+        const QStringList usualFamilies = {"", own.family(), stored.family(), fonts.family};
         const QVector<double> usualSizes = {0, own.pointSizeF(), stored.pointSizeF(), size};
         const bool usualFamily = usualFamilies.contains(family);
         const bool usualSize = !hasOtherSize(format) && usualSizes.contains(points);
         if (usualFamily) {  // headings keep their size
-            setFamily(format, proportional);
+            setFamily(format, fonts.family);
             if (usualSize) setSize(format, size);
         } else if (!usualSize) {  // a font chosen for a few words stays, what came with a size of its own does not
-            const bool fixed = family == monospace || isMonospace(family);
-            setFamily(format, fixed ? monospace : proportional);
+            const bool fixed = family == fonts.monospace || isMonospace(family);
+            setFamily(format, fixed ? fonts.monospace : fonts.family);
             setSize(format, fixed ? monospaceSize : size);
         }
         if (const QString other = replacementFor(w, family); other != family) setFamily(format, other);

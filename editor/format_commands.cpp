@@ -9,6 +9,7 @@
 #include "core/database.h"
 #include "core/tags.h"
 #include "editor/edit.h"
+#include "editor/font_settings.h"
 #include "editor/show_html.h"
 #include "editor/styles.h"
 #include "mainwindow/kavettam.h"
@@ -212,11 +213,13 @@ void KavettaM::on_cbxFontSizeSelect_activated(int) {
 
 void KavettaM::on_btnADMF_clicked(bool) {
     QTextEdit *editor = Edit::editorToFormat(*this);
-    const int size = int(KVGui.cbxFontsNonPropFSize->currentText().toDouble());
-    if (!editor || size <= 0) return;
+    if (!editor) return;
+    Database db(DBName);
+    const FontSettings fonts = readFontSettings(db);
+    if (fonts.monospaceSize <= 0) return;
     QTextCharFormat monospace;
-    monospace.setFontFamily(KVGui.cbxFontsNonPropFName->currentText());
-    monospace.setFontPointSize(size);
+    monospace.setFontFamily(fonts.monospace);
+    monospace.setFontPointSize(fonts.monospaceSize);
     Edit::mergeFormat(editor, monospace);
 }
 

@@ -292,7 +292,7 @@ bool settle(KavettaM &w, const QVector<Page> &asked) {
         if (!isChanged(page)) continue;
         QString title = titleOf(w, page).toHtmlEscaped();
         const auto isSame = [&](const Page &other) {
-            return other.widget != page.widget && openObject(other.widget) == openObject(page.widget) &&
+            return page.type && other.widget != page.widget && openObject(other.widget) == openObject(page.widget) &&
                    isChanged(other);
         };
         if (std::any_of(all.begin(), all.end(), isSame))  // which of them it is about

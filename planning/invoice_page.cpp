@@ -445,14 +445,34 @@ void Invoice::connectPage(KavettaM &w) {
         command->hide();
 }
 
-void Invoice::SaveInvoiceDefaults(KavettaM &w) {
-    if (!databaseIsOpen(w)) return;
+static Fill readDefaults(KavettaM &w, int DBID) {
+    if (DBID <= 0) return [] {};
     Database db(w.DBName);
+    const InvoiceDefaults start = readInvoiceDefaults(db);
+    return [&gui = w.KVGui, start, introduction = readPictures(w, start.introduction)] {
+        gui.txtDefaultCurrency->setText(start.currency);
+        gui.txtDefaultPPU->setText(start.price);
+        gui.txtDefaultUnits->setText(start.units);
+        gui.txtDefaultVATPerc->setText(start.VAT);
+        showHtml(gui.txtDefaultIntroText, introduction);
+    };
+}
+
+static int saveDefaults(KavettaM &w, int) {
     const Ui_Kavetta &gui = w.KVGui;
+    Database db(w.DBName);
     saveInvoiceDefaults(db, {gui.txtDefaultCurrency->text(), gui.txtDefaultPPU->text(), gui.txtDefaultUnits->text(),
                              gui.txtDefaultVATPerc->text(), gui.txtDefaultIntroText->toHtml()});
-    w.KVGui.stabInvoices->setCurrentIndex(2);
     tellSettingsSaved(w);
+    return TheSettings;
+}
+
+static const HoldsObject defaults([](const Ui_Kavetta &gui) -> Page {
+    return {.widget = gui.stabSetupInvoices, .read = readDefaults, .save = saveDefaults, .table = "InvoiceDefaults"};
+});
+
+void Invoice::SaveInvoiceDefaults(KavettaM &w) {
+    if (::save(w, w.KVGui.stabSetupInvoices)) w.KVGui.stabInvoices->setCurrentIndex(2);
 }
 
 void KavettaM::on_actionNewInvoice_triggered(bool) { Invoice::CreateNewInvoice(*this); }

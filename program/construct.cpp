@@ -6,7 +6,6 @@
 #include <QDesktopWidget>
 #include <QDragEnterEvent>
 #include <QShortcut>
-#include <QTimeZone>
 
 #include "editor/clipboard_commands.h"
 #include "editor/documents.h"
@@ -384,12 +383,6 @@ void connectTimers(KavettaM &w) {
     }
 }
 
-// Appointments need to know how far this computer's clock is from UTC, also in a database without settings.
-void setTimeZone(const Ui_Kavetta &gui) {
-    gui.txtOSEnvTZLocation->setText(QTimeZone::systemTimeZoneId());
-    setHoursOfPlace(gui);
-}
-
 // The views read the database when a date changes, and there is none yet.
 void setDates(Ui_Kavetta &gui) {
     const QDateTime now = QDateTime::currentDateTime();
@@ -469,13 +462,12 @@ KavettaM::KavettaM() {
     for (QWidget *pane : std::initializer_list<QWidget *>{KVGui.tabMainL, KVGui.tabMainR})
         pane->setEnabled(false);  // until a database is open
     // The menu bar shows when there turns out to be no network: most people never see the page jump.
-    for (QWidget *later : std::initializer_list<QWidget *>{KVGui.mnuKavetta, KVGui.btnTest, KVGui.pbarKavetta,
-                                                           KVGui.lblRecording})
+    for (QWidget *later :
+         std::initializer_list<QWidget *>{KVGui.mnuKavetta, KVGui.btnTest, KVGui.pbarKavetta, KVGui.lblRecording})
         later->hide();
     KVGui.txtDocViewer->setOpenExternalLinks(false);
 
     markPagesAsEmpty(*this);
-    setTimeZone(KVGui);
     setDates(KVGui);
     connect(KVGui.lblTIMZone, &QLabel::linkActivated, this,
             [this] { guard(*this, [this] { takeZoneOfComputer(*this); }); });

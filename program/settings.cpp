@@ -3,15 +3,14 @@
 #include <QDir>
 #include <QFileDialog>
 #include <QFileInfo>
+#include <QTimer>
 
-#include "core/invoice.h"
 #include "core/kinds.h"
 #include "core/paths.h"
 #include "core/schema.h"
 #include "core/trust.h"
 #include "core/zone.h"
 #include "editor/edit.h"
-#include "editor/show_html.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -36,15 +35,15 @@ static void tell(QLabel *label, const QString &html = {}) {
 }
 
 // The desktop's own way to open files does no harm, whoever has chosen it. Other programs must have been saved here.
-static void judgePrograms(KavettaM &w, Database &db, const QString &stored) {
-    const QComboBox &relations = *w.KVGui.cbxOSEnvAppFileExtRelation;
+static void judgePrograms(KavettaM &w, Database &db) {
     const QString usual = splitRelation(defaultPrograms().first()).second;
     QStringList others;
-    for (int i = 0; i < relations.count(); ++i)
-        if (const QString program = splitRelation(relations.itemText(i)).second; program != usual)
+    for (const QString &relation : listedPrograms(db))
+        if (const QString program = splitRelation(relation).second; program != usual)
             others << program.left(200).toHtmlEscaped();
     others.removeDuplicates();
-    w.ForeignPrograms = !others.isEmpty() && !isTrusted(db, "Programs", stored);
+    w.ForeignPrograms =
+        !others.isEmpty() && !isTrusted(db, "Programs", db.value("select OSAppFileExtRelation from OSEnv").toString());
     tell(w.KVGui.lblOSEnvForeign, w.ForeignPrograms ? GetMsgHTML(3453) + firstLines(others) : "");
 }
 
@@ -61,61 +60,8 @@ static void tellZone(KavettaM &w, Database &db) {
                                        .replace("_Here_", named(QTimeZone::systemTimeZoneId(), here)));
 }
 
-static void readEnvironment(KavettaM &w, Database &db) {
-    const Ui_Kavetta &gui = w.KVGui;
-    gui.txtOSEnvTmpDir->setText(tmpDir());
-    for (const Row &row : db.rows("select * from OSEnv")) {
-        gui.txtOSEnvTZLocation->setText(row["OSTZLocation"].toString());
-        gui.txtOSEnvTZHourOffset->setText(row["OSTZHourOffset"].toString());
-        gui.txtOSEnvTZMinuteOffset->setText(row["OSTZMinuteOffset"].toString());
-        gui.cbxOSEnvAppFileExtRelation->clear();
-        for (const QString &relation : row["OSAppFileExtRelation"].toString().split(';', Qt::SkipEmptyParts)) {
-            const int comma = relation.indexOf(',');
-            if (comma < 0) continue;
-            gui.cbxOSEnvAppFileExtRelation->addItem(relation.left(comma) + opensWith + relation.mid(comma + 1));
-        }
-        judgePrograms(w, db, row["OSAppFileExtRelation"].toString());
-    }
-    tellZone(w, db);
-}
-
-static void showInvoiceDefaults(KavettaM &w, Database &db) {
-    const Ui_Kavetta &gui = w.KVGui;
-    const InvoiceDefaults start = readInvoiceDefaults(db);
-    gui.txtDefaultCurrency->setText(start.currency);
-    gui.txtDefaultPPU->setText(start.price);
-    gui.txtDefaultUnits->setText(start.units);
-    gui.txtDefaultVATPerc->setText(start.VAT);
-    showHtml(w, gui.txtDefaultIntroText, start.introduction);
-}
-
-static void readFonts(KavettaM &w, Database &db) {
-    const Ui_Kavetta &gui = w.KVGui;
-    for (const Row &row : db.rows("select * from FontDefaults")) {
-        gui.cbxFontsPropFName->setCurrentText(row["PropFName"].toString());
-        gui.cbxFontsPropFSize->setCurrentText(row["PropFSize"].toString());
-        gui.cbxFontsNonPropFName->setCurrentText(row["NonPropFName"].toString());
-        gui.cbxFontsNonPropFSize->setCurrentText(row["NonPropFSize"].toString());
-        gui.chkFontsReplaceMailFonts->setChecked(row["ReplaceMailFonts"] == "Y");
-        gui.cbxFontsReplacementList->clear();
-        w.FontReplacements = row["ReplacementList"].toString().split(',');
-        for (const QString &replacement : w.FontReplacements)
-            if (!replacement.trimmed().isEmpty()) gui.cbxFontsReplacementList->addItem(replacement.trimmed());
-    }
-    Edit::useFontSettings(w);
-}
-
-static void readImports(KavettaM &w, Database &db) {
-    const Ui_Kavetta &gui = w.KVGui;
-    gui.cbxImportsExclusionList->clear();
-    createTable(db, "ImportSettings");
-    QString folder;
-    for (const Row &row : db.rows("select * from ImportSettings")) {
-        gui.chkImportsNotWithoutFileExtension->setChecked(row["NotWithoutFileExtension"] == "Y");
-        gui.spbxImportsMaxSize->setValue(row["MaxSize"].toInt());
-        gui.cbxImportsExclusionList->addItems(row["ExclusionList"].toString().split(';'));
-        folder = row["WatchDir"].toString().trimmed();
-    }
+static void watchFolder(KavettaM &w, Database &db) {
+    QString folder = db.value("select WatchDir from ImportSettings").toString().trimmed();
     int refusal = 0;
     if (folder.isEmpty() || isTempDir(folder) || !QFileInfo(folder).isDir())
         folder = tmpDir();
@@ -123,67 +69,96 @@ static void readImports(KavettaM &w, Database &db) {
         refusal = 3452;
     else if ((refusal = refusalToWatch(folder, w.DBName)))
         messageHtml(w, "<b>" + folder.toHtmlEscaped() + "</b><br>" + GetMsgHTML(refusal));
-    gui.txtImportsWatchDir->setText(folder);
-    tell(gui.lblImportsNotWatched, refusal ? GetMsgHTML(refusal) : "");
+    tell(w.KVGui.lblImportsNotWatched, refusal ? GetMsgHTML(refusal) : "");
     if (refusal) folder = tmpDir();
     w.WatchDir = folder.endsWith(QDir::separator()) ? folder : folder + QDir::separator();
 }
 
 void readSettings(KavettaM &w, Database &db) {
-    readEnvironment(w, db);
-    // A new database opens files as the desktop does.
-    if (db.row("select 1 from OSEnv").isEmpty()) w.on_btnOSEnvSetDefaultAppFileExt_clicked();
-    showInvoiceDefaults(w, db);
-    readFonts(w, db);
-    readImports(w, db);
+    const Ui_Kavetta &gui = w.KVGui;
+    createTable(db, "ImportSettings");
+    gui.txtOSEnvTmpDir->setText(tmpDir());
+    for (QWidget *page : {gui.stabSetupOSEnv, gui.stabSetupInvoices, gui.stabFonts, gui.stabImports})
+        follow(w, page, TheSettings);
+    judgePrograms(w, db);
+    tellZone(w, db);
+    Edit::useFontSettings(w);
+    watchFolder(w, db);
 }
 
 // The page of the environment
 
-void setHoursOfPlace(const Ui_Kavetta &gui) {
+// A place that is known gives the hours: guests read its name in an invitation, and their programs the hours.
+static void setHoursOfPlace(const Ui_Kavetta &gui) {
     const auto minutes = Zone::minutesAt(gui.txtOSEnvTZLocation->text());
     if (!minutes) return;
     gui.txtOSEnvTZHourOffset->setText(QString::number(*minutes / 60));
     gui.txtOSEnvTZMinuteOffset->setText(QString::number(*minutes % 60));
 }
 
-void takeZoneOfComputer(KavettaM &w) {
+static Fill readEnvironment(KavettaM &w, int DBID) {
+    if (DBID <= 0) return [] {};
+    Database db(w.DBName);
+    return [&gui = w.KVGui, stored = db.row("select * from OSEnv"), programs = listedPrograms(db)] {
+        gui.txtOSEnvTZLocation->setText(stored["OSTZLocation"].toString());
+        gui.txtOSEnvTZHourOffset->setText(stored["OSTZHourOffset"].toString());
+        gui.txtOSEnvTZMinuteOffset->setText(stored["OSTZMinuteOffset"].toString());
+        if (stored.isEmpty()) {  // appointments go by this computer's then
+            gui.txtOSEnvTZLocation->setText(QTimeZone::systemTimeZoneId());
+            setHoursOfPlace(gui);
+        }
+        gui.cbxOSEnvAppFileExtRelation->addItems(programs);
+    };
+}
+
+static int saveEnvironment(KavettaM &w, int) {
     const Ui_Kavetta &gui = w.KVGui;
-    if (!databaseIsOpen(w)) return;
-    gui.txtOSEnvTZLocation->setText(QTimeZone::systemTimeZoneId());
     setHoursOfPlace(gui);
+    QComboBox *relations = gui.cbxOSEnvAppFileExtRelation;
+    QString programs;
+    for (int i = 0; i < relations->count(); ++i) {
+        const auto [extension, program] = splitRelation(relations->itemText(i));
+        programs += extension + ',' + program + ';';
+    }
+    Database db(w.DBName);
+    saveSettings(db, "OSEnv",
+                 {{"OSTmpDir", gui.txtOSEnvTmpDir->text()},
+                  {"OSTZLocation", gui.txtOSEnvTZLocation->text()},
+                  {"OSTZHourOffset", gui.txtOSEnvTZHourOffset->text()},
+                  {"OSTZMinuteOffset", gui.txtOSEnvTZMinuteOffset->text()},
+                  {"OSAppFileExtRelation", programs}});
+    trustSetting(db, "Programs", programs);
+    judgePrograms(w, db);
+    tellZone(w, db);
+    // The appointment on its page is read anew, which has to wait until this one is saved.
+    QTimer::singleShot(0, &w, [&w] { guard(w, [&] { TIM::changeZone(w); }); });
+    relations->setCurrentIndex(relations->count() - 1);
+    tellSettingsSaved(w);
+    return TheSettings;
+}
+
+static const HoldsObject environment([](const Ui_Kavetta &gui) -> Page {
+    return {.widget = gui.stabSetupOSEnv,
+            .read = readEnvironment,
+            .save = saveEnvironment,
+            .besides = {gui.txtOSEnvTmpDir, gui.txtOSEnvFileExt, gui.txtOSEnvAppToStart},
+            .lists = {gui.cbxOSEnvAppFileExtRelation},
+            .table = "OSEnv"};
+});
+
+void takeZoneOfComputer(KavettaM &w) {
+    if (!databaseIsOpen(w)) return;
+    const QString place = QTimeZone::systemTimeZoneId();
+    const int minutes = Zone::minutesAt(place).value_or(QDateTime::currentDateTime().offsetFromUtc() / 60);
     Database db(w.DBName);
     db.run("update OSEnv set OSTZLocation=:place, OSTZHourOffset=:hours, OSTZMinuteOffset=:minutes",
-           {{"place", gui.txtOSEnvTZLocation->text()},
-            {"hours", gui.txtOSEnvTZHourOffset->text()},
-            {"minutes", gui.txtOSEnvTZMinuteOffset->text()}});
+           {{"place", place}, {"hours", QString::number(minutes / 60)}, {"minutes", QString::number(minutes % 60)}});
+    showAnew(w);
     tellZone(w, db);
     TIM::changeZone(w);
 }
 
-void KavettaM::on_btnOSEnvApply_clicked(bool) {
-    if (!databaseIsOpen(*this)) return;
-    setHoursOfPlace(KVGui);
-    QComboBox *relations = KVGui.cbxOSEnvAppFileExtRelation;
-    QString stored;
-    for (int i = 0; i < relations->count(); ++i) {
-        const auto [extension, program] = splitRelation(relations->itemText(i));
-        stored += extension + ',' + program + ';';
-    }
-    Database db(DBName);
-    saveSettings(db, "OSEnv",
-                 {{"OSTmpDir", KVGui.txtOSEnvTmpDir->text()},
-                  {"OSTZLocation", KVGui.txtOSEnvTZLocation->text()},
-                  {"OSTZHourOffset", KVGui.txtOSEnvTZHourOffset->text()},
-                  {"OSTZMinuteOffset", KVGui.txtOSEnvTZMinuteOffset->text()},
-                  {"OSAppFileExtRelation", stored}});
-    trustSetting(db, "Programs", stored);
-    judgePrograms(*this, db, stored);
-    tellZone(*this, db);
-    TIM::changeZone(*this);
-    relations->setCurrentIndex(relations->count() - 1);
-    tellSettingsSaved(*this);
-}
+void KavettaM::on_btnOSEnvApply_clicked(bool) { save(*this, KVGui.stabSetupOSEnv); }
 
 void KavettaM::on_cbxOSEnvAppFileExtRelation_currentIndexChanged(int) {
     const QString relation = KVGui.cbxOSEnvAppFileExtRelation->currentText();
@@ -214,32 +189,54 @@ void KavettaM::on_btnOSEnvBrowseAppToStart_clicked(bool) {
 void KavettaM::on_btnOSEnvSetDefaultAppFileExt_clicked(bool) {
     KVGui.cbxOSEnvAppFileExtRelation->clear();
     KVGui.cbxOSEnvAppFileExtRelation->addItems(defaultPrograms());
-    ForeignPrograms = false;
-    tell(KVGui.lblOSEnvForeign);
 }
 
 // The page of the imports
 
-void KavettaM::on_btnImportsSave_clicked(bool) {
-    if (!databaseIsOpen(*this)) return;
+static Fill readImports(KavettaM &w, int DBID) {
+    if (DBID <= 0) return [] {};
+    Database db(w.DBName);
+    const QString folder = db.value("select WatchDir from ImportSettings").toString().trimmed();
+    return [&gui = w.KVGui, rules = readImportRules(db), folder] {
+        gui.chkImportsNotWithoutFileExtension->setChecked(rules.needsExtension);
+        gui.spbxImportsMaxSize->setValue(rules.megabytes);
+        gui.cbxImportsExclusionList->addItems(rules.excluded);
+        gui.txtImportsWatchDir->setText(folder.isEmpty() || isTempDir(folder) ? tmpDir() : folder);
+    };
+}
+
+static int saveImports(KavettaM &w, int) {
+    const Ui_Kavetta &gui = w.KVGui;
     QString exclusions;
-    for (int i = 0; i < KVGui.cbxImportsExclusionList->count(); ++i)
-        exclusions += KVGui.cbxImportsExclusionList->itemText(i) + ';';
+    for (int i = 0; i < gui.cbxImportsExclusionList->count(); ++i)
+        exclusions += gui.cbxImportsExclusionList->itemText(i) + ';';
     while (exclusions.endsWith(';')) exclusions.chop(1);
-    const QString folder = KVGui.txtImportsWatchDir->text();
-    if (folder.contains(' ')) return message(*this, 2981);
+    const QString folder = gui.txtImportsWatchDir->text();
+    if (folder.contains(' ')) return message(w, 2981), 0;
     const bool isChosen = QFileInfo(folder).isDir() && !isTempDir(folder);
-    if (const int refusal = isChosen ? refusalToWatch(folder, DBName) : 0) return message(*this, refusal);
-    Database db(DBName);
+    if (const int refusal = isChosen ? refusalToWatch(folder, w.DBName) : 0) return message(w, refusal), 0;
+    Database db(w.DBName);
     saveSettings(db, "ImportSettings",
-                 {{"NotWithoutFileExtension", KVGui.chkImportsNotWithoutFileExtension->isChecked() ? "Y" : "N"},
-                  {"MaxSize", KVGui.spbxImportsMaxSize->value()},
+                 {{"NotWithoutFileExtension", gui.chkImportsNotWithoutFileExtension->isChecked() ? "Y" : "N"},
+                  {"MaxSize", gui.spbxImportsMaxSize->value()},
                   {"ExclusionList", exclusions},
                   {"WatchDir", folder}});
     trustSetting(db, "WatchDir", folder);
-    tell(KVGui.lblImportsNotWatched);
-    message(*this, 2982);
+    tell(gui.lblImportsNotWatched);
+    message(w, 2982);
+    return TheSettings;
 }
+
+static const HoldsObject imports([](const Ui_Kavetta &gui) -> Page {
+    return {.widget = gui.stabImports,
+            .read = readImports,
+            .save = saveImports,
+            .besides = {gui.txtImportsExclude},
+            .lists = {gui.cbxImportsExclusionList},
+            .table = "ImportSettings"};
+});
+
+void KavettaM::on_btnImportsSave_clicked(bool) { save(*this, KVGui.stabImports); }
 
 void KavettaM::on_btnImportsAddExclusion_clicked(bool) {
     KVGui.cbxImportsExclusionList->addItem(KVGui.txtImportsExclude->text());

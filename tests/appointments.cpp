@@ -407,6 +407,7 @@ private slots:
         const auto live = [&](const char *place) {
             gui().txtOSEnvTZLocation->setText(place);
             gui().btnOSEnvApply->click();
+            QCoreApplication::processEvents();
         };
         live("Asia/Kolkata");
         create("Launch", QDate(2024, 1, 2));

@@ -76,6 +76,7 @@ private:
     std::pair<int, QString> openOutside(const QString &name, const QByteArray &text) {
         gui().cbxOSEnvAppFileExtRelation->addItem(".txt -> /bin/true");
         gui().cbxOSEnvAppFileExtRelation->addItem(".kra -> /bin/true");
+        gui().btnOSEnvApply->click();
         w().ImportFiles({write(folder->filePath(name), text)}, false, false, Root::New);
         const int DBID = itemId(gui().tvKavetta->currentItem());
         gui().actionView->trigger();
@@ -93,6 +94,7 @@ void Files::quittingNamesWhatOtherProgramsStillHave() {
                                  "#!/bin/sh\nwhile [ ! -e " + closing.toUtf8() + " ]; do sleep 0.1; done\n");
     QFile::setPermissions(editor, QFile::ReadOwner | QFile::ExeOwner);
     gui().cbxOSEnvAppFileExtRelation->addItem(".txt -> " + editor);
+    gui().btnOSEnvApply->click();
     w().ImportFiles({write(folder->filePath("Plan.txt"), "Words")}, false, false, Root::New);
     gui().actionView->trigger();
     {
@@ -340,6 +342,7 @@ void Files::otherProgramsAreFound() {
     gui().cbxOSEnvAppFileExtRelation->clear();
     gui().cbxOSEnvAppFileExtRelation->addItems(
         {".pdf -> /bin/first", ".XYZ -> /bin/x", ".zip -> /bin/unzip", ".pdf -> /opt/my viewer"});
+    gui().btnOSEnvApply->click();
     QTEST(w().DetectAppToStart(name, source, format).first, "program");
 }
 
@@ -350,6 +353,7 @@ void Files::programsAreOpenedAsWhatTheyAre() {
                   viewer = write(folder->filePath("viewer"), "#!/bin/sh\ntouch " + opened.toUtf8());
     QFile::setPermissions(viewer, QFile::ReadOwner | QFile::ExeOwner);
     gui().cbxOSEnvAppFileExtRelation->addItem(".pdf -> " + viewer);
+    gui().btnOSEnvApply->click();
     for (const char *source : {"Bill.jar", "Bill.pdf"}) {
         Database file(database);
         const Object bill =

@@ -239,6 +239,7 @@ private slots:
         writeFile(editor, "#!/bin/sh\necho once >> " + log.toUtf8());
         QFile::setPermissions(editor, QFile::ReadOwner | QFile::ExeOwner);
         gui().cbxOSEnvAppFileExtRelation->addItem(".txt -> " + editor);
+        gui().btnOSEnvApply->click();
         w().ImportFiles({file}, false, false, Root::New);
         gui().actionAddOrChangeTags->trigger();
         type("shop");

@@ -23,8 +23,8 @@ class EachPage : public QObject, protected Program {
     struct Case {
         const char *page;
         std::function<int()> make;           // stores an object and gives its number
-        const char *create;                  // the button "New", none for settings
-        QStringList answers;                 // to its questions
+        const char *create = nullptr;        // the button "New", none for settings
+        QStringList answers = {};            // to its questions
         QHash<QString, QString> typed = {};  // into fields that don't take any word
         QStringList tells = {};              // boxes that saving shows
     };
@@ -38,6 +38,7 @@ class EachPage : public QObject, protected Program {
 
     // A page appears here as soon as it is filled by its description.
     QVector<Case> cases() {
+        const auto settings = [] { return TheSettings; };
         return {{"tabContacts",
                  [this] {
                      Database stored(database);
@@ -68,6 +69,14 @@ class EachPage : public QObject, protected Program {
                   {"txtEmailAccountsSMTPPort", "25 26"},
                   {"txtEmailAccountsPOP3Port", "110 111"},
                   {"btnEmailAccountsIMAPSelect", "stays"}}},
+                {"stabSetupOSEnv",
+                 settings,
+                 nullptr,
+                 {},
+                 {{"txtOSEnvTZHourOffset", "2 3"}, {"txtOSEnvTZMinuteOffset", "0 30"}}},
+                {"stabSetupInvoices", settings},
+                {"stabFonts", settings},
+                {"stabImports", settings, nullptr, {}, {}, {"ok"}},
                 {"stabTIMCreateEdit",
                  [this] {
                      Database stored(database);
@@ -215,7 +224,7 @@ private slots:
         change(page, test, 1);
         const QStringList unsaved = shown(page);
         QVERIFY(unsaved != typed);
-        auto *create = w().findChild<QAbstractButton *>(test.create);
+        auto *create = test.create ? w().findChild<QAbstractButton *>(test.create) : nullptr;
         if (create) {
             DialogAnswers answers(test.answers + QStringList("cancel"));
             create->click();

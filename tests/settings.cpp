@@ -57,6 +57,7 @@ void Settings::comeBack() {
         gui().txtImportsWatchDir->setText("/my folder");  // refused
         gui().btnImportsSave->click();
     }
+    DialogAnswers answers({"discard"});
     restart();
     QCOMPARE(all(gui().cbxOSEnvAppFileExtRelation),
              QStringList({".txt -> /usr/bin/my editor", ".pdf -> /usr/bin/pdf"}));
@@ -81,9 +82,9 @@ void Settings::noFolderThatIsNeededIsWatched() {
         saveSettings(file, "ImportSettings", {{"WatchDir", folder}});
         trustSetting(file, "WatchDir", folder);
     }
-    DialogAnswers answers({"ok"});
+    DialogAnswers answers({"discard", "ok"});
     restart();
-    QVERIFY(answers.said[0].contains("can't watch"));
+    QVERIFY(answers.said[1].contains("can't watch"));
     QCOMPARE(w().WatchDir, tmpDir());
 }
 

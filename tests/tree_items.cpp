@@ -442,7 +442,8 @@ private slots:
         gui().cbxImportsExclusionList->clear();
         gui().cbxImportsExclusionList->addItems({"", "LOG"});
         choose(Root::Documents);
-        DialogAnswers dialogs({root.filePath("a"), "yes", "ok"});
+        DialogAnswers dialogs({"ok", root.filePath("a"), "yes", "ok"});
+        gui().btnImportsSave->click();
         bool showsProgress = true;
         connect(gui().pbarKavetta, &QProgressBar::valueChanged, this,
                 [&](int done) { showsProgress = showsProgress && (done <= 0 || gui().pbarKavetta->isVisible()); });

@@ -140,6 +140,7 @@ private slots:
         newDocument();
         editor().setHtml("<p>plain</p>");
         gui().cbxFontsPropFName->setCurrentIndex(gui().cbxFontsPropFName->findText("DejaVu Serif"));
+        gui().btnFontsSave->click();
         gui().btnADFS->click();
         QCOMPARE(editor().document()->begin().begin().fragment().charFormat().fontFamily(), QString("DejaVu Serif"));
     }

@@ -471,6 +471,7 @@ private slots:
         gui().cbxFontsPropFSize->setEditText("11");
         gui().cbxFontsNonPropFName->setEditText("Hack");
         gui().cbxFontsNonPropFSize->setEditText("13");
+        gui().btnFontsSave->click();
         editor()->setHtml(QString("<p><span style=\"%1\">word</span></p>").arg(QTest::currentDataTag()));
         for (int twice = 0; twice < 2; ++twice) {
             use("btnADFS");
@@ -482,6 +483,7 @@ private slots:
 
     void storedPagesFollowNewFontSettings() {
         gui().cbxFontsPropFName->setEditText("DejaVu Sans Condensed");
+        gui().btnFontsSave->click();
         editor()->setHtml(
             "<body style=\"font-family:'DejaVu Serif'; font-size:10pt\"><p>old <span "
             "style=\"font-family:'Arial'\">chosen</span></p></body>");
@@ -490,6 +492,10 @@ private slots:
         QCOMPARE(editor()->fontFamily(), "DejaVu Sans Condensed");
         select("chosen", "chosen");
         QCOMPARE(editor()->fontFamily(), "Arial");
+
+        gui().cbxFontsPropFName->setEditText("DejaVu Sans");
+        gui().cbxFontsPropFSize->setEditText("10");
+        gui().btnFontsSave->click();
     }
 
     void textFollowsAHeading() {

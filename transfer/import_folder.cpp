@@ -13,6 +13,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "transfer/import_files.h"
+#include "transfer/watched_folder.h"
 #include "tree/place.h"
 #include "tree/stored_tree.h"
 #include "tree/tree.h"
@@ -58,13 +59,12 @@ void addFolders(const QString &path, int parent, QVector<Folder> &folders, LeftO
     for (const QString &next : below) addFolders(next, place, folders, leftOut);
 }
 
-// What the page of the import settings shows, saved or not
 struct Filter {
-    explicit Filter(const Ui_Kavetta &gui)
-        : needsExtension(gui.chkImportsNotWithoutFileExtension->isChecked()),
-          largest(qMin(qint64(gui.spbxImportsMaxSize->value()) * 1024 * 1024, largestFile)) {
-        for (int i = 0; i < gui.cbxImportsExclusionList->count(); ++i)
-            if (const QString word = gui.cbxImportsExclusionList->itemText(i); !word.isEmpty()) excluded << word;
+    explicit Filter(const ImportRules &rules)
+        : needsExtension(rules.needsExtension),
+          largest(qMin(qint64(rules.megabytes) * 1024 * 1024, largestFile)),
+          excluded(rules.excluded) {
+        excluded.removeAll({});
     }
     bool passes(const QString &name) const {
         if (needsExtension && !name.contains('.')) return false;
@@ -98,7 +98,8 @@ Object newFolder(KavettaM &w, int parent, const QString &name) {
 
 // Tree items are looked up anew each time: mails that arrive meanwhile rebuild the tree.
 Result importFolders(KavettaM &w, const QVector<Folder> &folders, int target, LeftOut &leftOut) {
-    const Filter filter(w.KVGui);
+    Database db(w.DBName);
+    const Filter filter(readImportRules(db));
     Result result;
     QVector<int> ids;
     for (const Folder &folder : folders) {
@@ -139,6 +140,12 @@ QString listed(const QString &reason, const QStringList &files) {
 }
 
 }  // namespace
+
+ImportRules readImportRules(Database &db) {
+    const Row row = db.row("select * from ImportSettings");
+    if (row.isEmpty()) return {};
+    return {row["NotWithoutFileExtension"] == "Y", row["MaxSize"].toInt(), row["ExclusionList"].toString().split(';')};
+}
 
 void KavettaM::on_actionImportDirectoryStructure_triggered(bool) {
     if (flgImportDirIsRunning || !databaseIsOpen(*this)) return;

@@ -86,14 +86,6 @@ void start(KavettaM &w, const QString &program, const QString &argument, const Q
 
 QString nobodyOpens(const QString &name) { return GetMsgHTML(4703).replace("_Name_", name.toHtmlEscaped()); }
 
-QStringList listedPrograms(const KavettaM &w) {
-    if (w.ForeignPrograms) return defaultPrograms();
-    QStringList programs;
-    for (int i = 0; i < w.KVGui.cbxOSEnvAppFileExtRelation->count(); ++i)
-        programs << w.KVGui.cbxOSEnvAppFileExtRelation->itemText(i);
-    return programs;
-}
-
 const QVector<Opens::Types> outside = {Entry::DatabaseFile, Entry::AnyFile, {200, 399}, {600, 699}};
 const Opens files(outside, [](KavettaM &w, int DBID) { w.ShowOrPlayData(Entry::AnyFile, DBID); });
 
@@ -111,6 +103,16 @@ QStringList defaultPrograms() {
         ".vcs .vsd .vsdm .vsdx .wav .wri .xlm .xls .xlsm .xlsx .xml .Z .zip";
     QStringList programs;
     for (const QString &extension : extensions.split(' ')) programs << extension + " -> " + desktopOpener;
+    return programs;
+}
+
+QStringList listedPrograms(Database &db) {
+    const Row row = db.row("select OSAppFileExtRelation from OSEnv");
+    if (row.isEmpty()) return defaultPrograms();
+    QStringList programs;
+    for (const QString &relation : row[0].toString().split(';', Qt::SkipEmptyParts))
+        if (const int comma = relation.indexOf(','); comma >= 0)
+            programs << relation.left(comma) + " -> " + relation.mid(comma + 1);
     return programs;
 }
 
@@ -165,7 +167,8 @@ std::pair<QString, QString> KavettaM::DetectAppToStart(const QString &binDisplay
     for (const QString &name : {binDisplayName, binOrgFileName})
         if (name.contains('.')) candidates << name.section('.', -1);
     candidates << (binFormatType.contains(',') ? binFormatType.section(',', 1, 1) : binFormatType.section('_', 1, 1));
-    const QStringList programs = listedPrograms(*this);
+    Database db(DBName);
+    const QStringList programs = ForeignPrograms ? defaultPrograms() : listedPrograms(db);
     for (const QString &candidate : candidates) {
         const QString extension = '.' + candidate.toLower().trimmed();
         for (int i = programs.size() - 1; i >= 0; --i)  // the last one holds

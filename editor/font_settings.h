@@ -1,0 +1,12 @@
+#pragma once
+
+#include <QString>
+
+class Database;
+
+// The fonts of text that has none of its own, and of what is written like on a typewriter
+struct FontSettings {
+    QString family, monospace;
+    int size = 0, monospaceSize = 0;  // 0 in a database without these settings
+};
+FontSettings readFontSettings(Database &db);
