@@ -204,8 +204,9 @@ void KavettaM::on_btnContactsChangeImage_clicked(bool) {
 void KavettaM::on_btnDeleteContact_clicked(bool) { deleteShown(*this, KVGui.tabContacts); }
 
 void DB::ReadInMailContacts(KavettaM &w) {
-    QStringList contacts;
-    for (const Row &row : Database(w.DBName).rows("select mcNickName, mcMailAddress from MailContacts")) {
+    QStringList contacts, fullNames;
+    for (const Row &row : Database(w.DBName).rows("select mcNickName, mcMailAddress, mcFirstName || ' ' || mcLastName "
+                                                  "as fullName from MailContacts")) {
         QString address = row["mcMailAddress"].toString();
         if (address.indexOf('<') > 0) address.remove(0, address.indexOf('<'));
         while (address.startsWith('<')) address.remove(0, 1);
@@ -213,8 +214,9 @@ void DB::ReadInMailContacts(KavettaM &w) {
         while (address.startsWith('>')) address.remove(0, 1);
         while (address.endsWith('>')) address.chop(1);
         contacts << row["mcNickName"].toString().remove('\'').remove('"').remove('\n') + ", " + address;
+        fullNames << row["fullName"].toString();
     }
-    auto *completer = new Offers(contacts, &w);
+    auto *completer = new Offers(contacts, &w, fullNames);
     // Who is picked is taken at once. Queued, as the field writes the choice itself when it is told.
     const auto take = [completer](const QString &picked) {
         auto *field = qobject_cast<QLineEdit *>(completer->widget());

@@ -48,8 +48,9 @@ public:
 
 class Found : public QAbstractListModel {
 public:
-    Found(const QStringList &texts, QObject *parent) : QAbstractListModel(parent), texts(texts) {
-        for (const QString &text : texts) spelled << spellingOf(text);
+    Found(const QStringList &texts, const QStringList &others, QObject *parent)
+        : QAbstractListModel(parent), texts(texts) {
+        for (int i = 0; i < texts.size(); ++i) spelled << spellingOf(texts[i] + ' ' + others.value(i));
         look({});
     }
 
@@ -77,7 +78,8 @@ private:
     QVector<int> rows;
 };
 
-Offers::Offers(const QStringList &texts, QObject *parent) : QCompleter(parent), found(new Found(texts, this)) {
+Offers::Offers(const QStringList &texts, QObject *parent, const QStringList &others)
+    : QCompleter(parent), found(new Found(texts, others, this)) {
     setModel(found);
     popup()->installEventFilter(new ClosingClick(this));
 }

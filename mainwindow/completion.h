@@ -9,8 +9,9 @@
 class Offers : public QCompleter {
 public:
     Offers(QAbstractItemModel *texts, QObject *parent);
-    // What holds them anywhere. Texts that begin with them come first, then those of which a word does.
-    Offers(const QStringList &texts, QObject *parent);
+    // What holds them anywhere. Texts that begin with them come first, then those of which a word does. Each can have
+    // other words by which it is found, too.
+    Offers(const QStringList &texts, QObject *parent, const QStringList &others = {});
     QStringList splitPath(const QString &typed) const override;
     QString pathFromIndex(const QModelIndex &index) const override;
 

@@ -3,6 +3,7 @@
 #include "core/kinds.h"
 #include "mail/account_page.h"
 #include "mail/accounts.h"
+#include "mail/contacts.h"
 #include "mail/mails.h"
 #include "mail/message.h"
 #include "mail/mime.h"
@@ -18,6 +19,7 @@ class WorkingDay : public QObject, protected Program {
 private slots:
     void everythingGoesWhereItBelongs();
     void everythingIsWhereOneLooksForIt();
+    void everythingStaysAsItWasLeft();
 
 private:
     void openAccount() {
@@ -186,8 +188,8 @@ void WorkingDay::everythingIsWhereOneLooksForIt() {
     answer("Kim <kim@example.com>", "REPLY", "TENTATIVE:mailto:kim@example.com");
     answer("Lea <lea@example.com>", "COUNTER", "TENTATIVE:mailto:lea@example.com\nDTSTART:20270301T120000");
     receive();
-    QCOMPARE(below("2027 Mar 01, Review"), QStringList({"Accepted by Joe", "Tentatively accepted by Kim",
-                                                        "New time proposed by Lea: 2027 Mar 01, 12:00"}));
+    QCOMPARE(below("2027 Mar 01, Review"), QStringList({"Accepted by Joe <joe@example.com>", "Tentatively accepted by Kim <kim@example.com>",
+                          "New time proposed by Lea <lea@example.com>: 2027 Mar 01, 12:00"}));
 
     DialogAnswers answers({"Report", "Joe", "Kim"});
     gui().actionNewDocument->trigger();
@@ -208,5 +210,88 @@ void WorkingDay::everythingIsWhereOneLooksForIt() {
     QCOMPARE(list.readAllStandardOutput().count("image"), 2);  // one that is cut would be on two pages
 }
 
-JOURNEY(WorkingDay)
+void WorkingDay::everythingStaysAsItWasLeft() {
+    start();
+    openAccount();
+    provider.empty("ben");
+    {
+        Database file = db();
+        AddContact(file, {.NickName = "Ben", .MailAddress = "ben@example.org", .FirstName = "Ben", .LastName = "Rossi"});
+    }
+    restart();
+
+    // A fair of five days, with a dinner on the fourth evening, comes a day later and ends two days earlier.
+    const auto date = [](int day, int hour) { return QDateTime(QDate(2027, 3, day), QTime(hour, 0)); };
+    const auto plan = [&](const QDateTime &starts, const QDateTime &ends) {
+        gui().dteTIMStarts->setDateTime(starts);
+        gui().dteTIMEnds->setDateTime(ends);
+        gui().btnSaveTIM->click();
+    };
+    const auto openItem = [&](const QString &name) {
+        const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByText(w(), name);
+        QVERIFY2(item, qPrintable(name));
+        KVObject::GetDataForViewOrPlay(w(), itemType(item), itemId(item));
+    };
+    {
+        DialogAnswers answers({"Fair"});
+        gui().actionNewTIM->trigger();
+    }
+    plan(date(1, 9), date(5, 18));
+    openItem("2027 Mar 04, Fair");
+    gui().txtTIMSubject->setText("2027 Mar 04, Dinner");
+    plan(date(4, 19), date(4, 22));
+    openItem("2027 Mar 01, Fair");
+    plan(date(2, 9), date(4, 18));
+
+    // A page is cut, and the one where it belongs is opened before it is pasted there.
+    for (const char *title : {"Trips", "Fair plan"}) note(title);
+    gui().tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByText(w(), "Fair plan"));
+    gui().actionCut->trigger();
+    openItem("Trips");
+    gui().actionPaste->trigger();
+
+    // The customer is known by his surname, the tax has three decimals.
+    gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(Root::Invoices));
+    gui().btnCreateNewInvoice->click();
+    QTest::keyClicks(gui().txtCreateInvoiceFor, "rossi");
+    QTest::keyClick(gui().txtCreateInvoiceFor, Qt::Key_Return);
+    QCOMPARE(gui().cbxCreateInvoiceFor->currentText(), "Ben");
+    for (const auto &[field, typed] : {std::pair(gui().txtCreateInvoicePricePerUnit_1, "1250"),
+                                       {gui().txtCreateInvoiceUnits_1, "2"},
+                                       {gui().txtCreateInvoiceVAT_1, "8.875"}}) {
+        field->clear();
+        QTest::keyClicks(field, typed);
+    }
+    QVERIFY(save(w(), gui().stabInvoices));
+
+    MimePart plans = multipart("mixed");
+    plans.add("From", "Lea <lea@example.com>").add("To", "anna@example.org").add("Subject", "Stand");
+    plans.parts << textPart("plain", "Both halls") << filePart("application/pdf", "HallFour", "four.pdf")
+                << filePart("application/pdf", "HallFive", "five.pdf");
+    provider.deliver("anna", plans.toBytes());
+    receive();
+    gui().tvKavetta->setCurrentItem(KVTree::TreeViewNodeSearchByText(w(), "Stand"));
+    {
+        DialogAnswers answers({"Ben Rossi", "ok"});
+        gui().actionEmailForward->trigger();
+    }
+    send();
+    QCOMPARE(provider.mails("ben").size(), 1);
+    const Message forwarded = readMessage(provider.mails("ben")[0]);
+    QCOMPARE(forwarded.attachments.size(), 2);
+    QVERIFY(forwarded.html.contains("Both halls"));
+
+    restart();
+    QCOMPARE(below("2027 Mar 02, Fair"), QStringList({"2027 Mar 03, Fair", "2027 Mar 04, Dinner"}));
+    openItem("2027 Mar 04, Dinner");
+    QCOMPARE(gui().dteTIMStarts->text() + gui().dteTIMEnds->text(), "2027_Mar_04_19:002027_Mar_04_22:00");
+    QCOMPARE(below("Trips"), QStringList("Fair plan"));
+    QCOMPARE(below("Stand"), QStringList({"four.pdf", "five.pdf"}));
+    openItem(db().value("select invInvoiceID from Invoices").toString());
+    QCOMPARE(gui().cbxCreateInvoiceFor->currentText(), "Ben");
+    QCOMPARE(gui().txtCreateInvoiceVAT_1->text(), "8.875");
+    QCOMPARE(gui().txtCreateInvoiceTotal->text(), "2721.88");
+}
+
+int main(int argc, char **argv) { return runJourney<WorkingDay>(argc, argv, "--UseInvoicer"); }
 #include "working_day.moc"
