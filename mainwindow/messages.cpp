@@ -63,7 +63,7 @@ bool askToDelete(KavettaM &w, const QString &html) {
 }
 
 bool endAllTheSame(KavettaM &w, const QString &reasonHtml) {
-    return showBox(w, reasonHtml + "<br><br>" + GetMsgHTML(9104), {}, QMessageBox::Yes | QMessageBox::Cancel,
+    return showBox(w, reasonHtml, {}, QMessageBox::Yes | QMessageBox::Cancel,
                    QMessageBox::Cancel, GetMsgText(4253)) == QMessageBox::Yes;
 }
 

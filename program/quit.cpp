@@ -64,7 +64,7 @@ static bool SaveAndQuit(KavettaM &w) {
             forgetUnsavedText(db);
             db.run("update Kavetta set DBName=:flgDBName", {{"flgDBName", w.DBName}});
         } catch (const Failure &failure) {  // the disk may be gone for good
-            if (!endAllTheSame(w, failure.html)) return w.Saves->start(), false;
+            if (!endAllTheSame(w, failure.html + "<br><br>" + GetMsgHTML(9104))) return w.Saves->start(), false;
         }
         w.DBOpenWentFine = false;
         Database::keepTo({});

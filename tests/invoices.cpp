@@ -188,7 +188,7 @@ private slots:
         QVERIFY(gui().txtInvoiceViewer->toPlainText().contains(next->text(0) + " of " + timeStamp().left(11)));
         gui().btnSaveInvoice->click();
         QCOMPARE(file.value("select count(*) from binObj where binBelongsToID=:id", {{"id", itemId(next)}}).toInt(), 1);
-        KVObject::DeleteObj(w());
+        gui().btnInvoiceDelete->click();  // of the page itself, which asks nothing
 
         restart();
         gui().btnCreateNewInvoice->click();

@@ -216,6 +216,12 @@ void Objects::deletingAsksFirst() {
     };
     QVERIFY(stored().contains("Begun on a new page"));
 
+    {
+        DialogAnswers answers({"cancel"});
+        gui().actionRemove->trigger();  // by a slip, perhaps
+        QVERIFY(answers.said[0].contains("open for writing"));
+    }
+
     gui().chkDocEditSaveAsNote->click();  // every field counts, not the text alone
     {
         DialogAnswers answers({"cancel"});

@@ -19,6 +19,7 @@
 #include "core/paths.h"
 #include "core/runs.h"
 #include "encryption/encryption.h"
+#include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
@@ -368,7 +369,7 @@ bool storeLastFiles(KavettaM &w) {
     Look look(w, true);
     look.storeEdits();
     look.importNew();
-    return look.problems.isEmpty() || endAllTheSame(w, look.problems.join("<br><br>"));
+    return look.problems.isEmpty() || endAllTheSame(w, (look.problems << GetMsgHTML(9104)).join("<br><br>"));
 }
 
 // What other programs have open, and with what they were started: many read a file and close it.

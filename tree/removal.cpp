@@ -105,8 +105,24 @@ static QStringList textsLeftWithGaps(KavettaM &w, Database &db, const QVector<Ob
     return left;
 }
 
+// A slipped key never takes the text on which one works. Whoever writes on a sent mail does it in a copy.
+static QStringList openForWriting(KavettaM &w, Database &db, const QSet<int> &going, const QWidget *askedOn) {
+    const auto wasSent = [&](int DBID) {
+        return db.value("select moMStatus from MailObj where moID=:DBID", {{"DBID", DBID}}) == "S";
+    };
+    QStringList names;
+    for (const Page &page : pages(w)) {
+        const int DBID = openObject(page.widget);
+        const bool isForWriting = page.editor && (page.save || page.savesItself);
+        if (isForWriting && going.contains(DBID) && page.widget != askedOn && !isChanged(w, page.widget) &&
+            !wasSent(DBID))
+            names << nameOf(titleOf(w, page.widget));
+    }
+    return names;
+}
+
 // One saved object goes without a question. The user is asked when more would be gone than he may think of.
-static bool mayDelete(KavettaM &w, const QVector<Object> &branch) {
+static bool mayDelete(KavettaM &w, const QVector<Object> &branch, const QWidget *askedOn) {
     Database db(w.DBName);
     QSet<int> going;
     for (const Object &object : branch) going << object.id;
@@ -116,6 +132,8 @@ static bool mayDelete(KavettaM &w, const QVector<Object> &branch) {
     if (guestsComeTo(db, branch)) warnings << GetMsgHTML(4701);
     if (!others.isEmpty()) warnings << GetMsgHTML(3201) + firstLines(others);
     if (!texts.isEmpty()) warnings << GetMsgHTML(4250) + firstLines(texts);
+    for (const QString &name : openForWriting(w, db, going, askedOn))
+        warnings << GetMsgHTML(3207).replace("_Title_", name);
     for (const QString &page : unsavedPages(w, going))
         warnings << GetMsgHTML(3202).replace("_Page_", page.toHtmlEscaped());
     const int selected = w.KVGui.tvKavetta->selectedItems().size();
@@ -125,7 +143,7 @@ static bool mayDelete(KavettaM &w, const QVector<Object> &branch) {
     return askToDelete(w, warnings.join("<br><br>"));
 }
 
-void KVObject::DeleteObj(KavettaM &w) {
+void KVObject::DeleteObj(KavettaM &w, const QWidget *askedOn) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
     const QTreeWidgetItem *item = tree.currentItem();
     if (!item || !(item->isSelected() || item->isDisabled())) return;  // nobody sees which one it would be
@@ -143,7 +161,7 @@ void KVObject::DeleteObj(KavettaM &w) {
     branch << objectOf(item);
     QSet<int> going;
     for (const Object &object : qAsConst(branch)) going << object.id;
-    if (!mayDelete(w, branch)) return;
+    if (!mayDelete(w, branch, askedOn)) return;
 
     const BusyCursor busy;
     closePages(w, going);
@@ -158,5 +176,5 @@ void deleteShown(KavettaM &w, const QWidget *page) {
     QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
     if (!item) throw Failure("This has no place in the tree, where it could be deleted.");
     w.KVGui.tvKavetta->goTo(item);
-    KVObject::DeleteObj(w);
+    KVObject::DeleteObj(w, page);
 }

@@ -18,8 +18,9 @@ namespace KVObject {
 // and belongs to the item that it hangs below now.
 void Remove(KavettaM &w, const QVector<Object> &objects);
 
-// The current item with all below it. Asks first when others go along, or unsaved work on one of them.
-void DeleteObj(KavettaM &w);
+// The current item with all below it. Asks first when others go along, or what is open for writing: not on the page
+// whose own button it was.
+void DeleteObj(KavettaM &w, const QWidget *askedOn = nullptr);
 
 }  // namespace KVObject
 
