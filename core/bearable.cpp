@@ -55,7 +55,7 @@ bool isPartOfTable(const QString &tag) {
     return tags.contains(tag);
 }
 
-const QString hidden = " display:none";
+const QString hidden = " display:none", lineOfTable = "<p style=\" margin:0px;\">";
 
 QSet<QString> hiddenClasses(const QVector<Tag> &tags) {
     QSet<QString> classes;
@@ -162,13 +162,14 @@ private:
     }
 
     QString withoutFloats(QString style) const {
-        return mayFloat ? style : style.remove(QRegularExpression(" float:\\w*;"));
+        return mayFloat ? style : style.remove(QRegularExpression(" float:[^;]*;"));
     }
 
     bool canBear(const Tag &tag, const Attribute &attribute) {
         static const QSet<QString> lengths = {"width", "height", "cellpadding", "cellspacing", "border", "size"};
         const QString &name = attribute.name;
-        if (!hasStyle && (name == "style" || (tag.name != "img" && lengths.contains(name)))) return false;
+        if (name == "style" && (!hasStyle || attribute.value.isEmpty())) return false;
+        if (!hasStyle && tag.name != "img" && lengths.contains(name)) return false;
         if (name == "colspan" || name == "rowspan") {
             wideSpans +=
                 std::max(0, attribute.value.toInt() - 20);  // a table has room for each cell that could be there
@@ -186,7 +187,7 @@ private:
         }
         if (leftOut.value("table") > 0 && isPartOfTable(name)) {
             if (name == "table") ++leftOut[name];
-            out += name == "tr" ? "<p style=\"margin:0px\">" : " ";
+            out += name == "tr" ? lineOfTable : " ";
             return;
         }
         if (name == "img" && ++picturesInParagraph % 500 == 0) out += "<p>";  // each is placed again for the next one
@@ -199,10 +200,10 @@ private:
             ++opened[name];
         }
         const auto isTooMuch = [&](const Attribute &attribute) { return !canBear(tag, attribute); };
-        tag.attributes.erase(std::remove_if(tag.attributes.begin(), tag.attributes.end(), isTooMuch),
-                             tag.attributes.end());
         for (Attribute &attribute : tag.attributes)
             if (attribute.name == "style") attribute.value = withoutFloats(attribute.value);
+        tag.attributes.erase(std::remove_if(tag.attributes.begin(), tag.attributes.end(), isTooMuch),
+                             tag.attributes.end());
         if (isOurs && isHeading(name)) makeParagraph(tag);
         if (name == "ul" || name == "ol") lists << List{tag, 0};
         if (name == "li" && !lists.isEmpty() && ++lists.last().items % 2000 == 0)  // Qt counts them again for each
@@ -213,7 +214,7 @@ private:
     void close(const QString &tag) {
         if (leftOut.value(tag) > 0) {
             --leftOut[tag];
-            if (tag == "table") out += "<p style=\"margin:0px\">";
+            if (tag == "table") out += lineOfTable;
             return;
         }
         if (leftOut.value("table") > 0 && isPartOfTable(tag)) return;
@@ -272,26 +273,42 @@ double heightOf(const QTextDocument &page) {
     return height;
 }
 
+// The largest length in a style that makes a page taller, and how often a line may count
+struct Tallest {
+    double length = 20, times = 1;
+
+    void look(const QString &styles) {
+        static const QRegularExpression height("(?:margin|padding|border|font-size|line-height)[a-z-]*:([^;]*)"),
+            number("(?:^| )([0-9.]+)([a-z%]*)");
+        for (auto heights = height.globalMatch(styles); heights.hasNext();) {
+            const QRegularExpressionMatch declaration = heights.next();
+            const bool isLine = declaration.capturedRef().startsWith(QLatin1String("line-height"));
+            for (auto numbers = number.globalMatch(declaration.captured(1)); numbers.hasNext();) {
+                const QRegularExpressionMatch match = numbers.next();
+                const double value = match.capturedRef(1).toDouble();
+                const QStringRef unit = match.capturedRef(2);
+                if (unit == "%" || (isLine && unit.isEmpty()))
+                    times = std::max(times, unit == "%" ? value / 100 : value);
+                else
+                    length = std::max(length, unit.startsWith('e') ? 20 * value : value);
+            }
+        }
+    }
+};
+
 // Qt never comes to the end of a page that is taller than eight million points.
 bool isEndless(const QString &html, const QVector<Tag> &tags) {
     constexpr double most = 6'000'000;
-    // Few pages have such lengths that it is worth a look.
-    static const QRegularExpression length(
-        "(?|(?<!width)[:\\s]([0-9]{2,}|[0-9.]{3,})(px|pt|em|ex|%)|line-height:\\s*([0-9]{2,})\\s*(;))");
-    double longest = 20, times = 1;
-    for (auto found = length.globalMatch(html); found.hasNext();) {
-        const QRegularExpressionMatch match = found.next();
-        const double number = match.capturedRef(1).toDouble();
-        const QStringRef unit = match.capturedRef(2);
-        if (unit == "%" || unit == ";")
-            times = std::max(times, unit == "%" ? number / 100 : number);
-        else
-            longest = std::max(longest, unit.startsWith('e') ? 20 * number : number);
+    Tallest tallest;  // Few pages have such lengths that it is worth a look.
+    for (const Tag &tag : tags) {
+        tallest.look(tag.value("style"));
+        for (const char *name : {"border", "cellpadding", "cellspacing"}) tallest.look("border:" + tag.value(name));
+        if (tag.name == "style" && tag.closes) tallest.look(tag.words.toString());
     }
-    const double narrow = std::min(1.0, longest / 500);  // how many lines a letter can need
+    const double narrow = std::min(1.0, tallest.length / 500);  // how many lines a letter can need
     double lines = tags.size();
     for (const Tag &tag : tags) lines += narrow * tag.words.size();
-    if (lines * longest * (times + 4) < most) return false;  // each with its margins
+    if (lines * tallest.length * (tallest.times + 4) < most) return false;  // each with its margins
     RichText page;
     page.QTextDocument::setHtml(html);
     return heightOf(page) > most;

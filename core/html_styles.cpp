@@ -54,7 +54,8 @@ QString withoutComments(const QString &source) {
 constexpr double mostOfLength = 9999;
 
 QString length(const QString &word) {
-    return readNumber(word, mostOfLength, {"", "px", "pt", "em", "ex", "%", "cm", "mm", "in", "pc"});
+    const QString number = readNumber(word, mostOfLength, {"", "px", "pt", "em", "ex", "%", "cm", "mm", "in", "pc"});
+    return number.startsWith('+') ? number.mid(1) : number;
 }
 
 // Office programs tell the width of a table's lines in points, and Qt reads it in pixels only.

@@ -238,6 +238,8 @@ void Hostile::textKeepsNobodyWaiting_data() {
         << ("<style>" + QString("p{color:red}").repeated(300) + "</style>").repeated(49) +
                QString("<p>Word").repeated(2900);
     QTest::newRow("text around tables") << QString("<table align=left><tr><td>Word</td></tr></table>").repeated(1000);
+    QTest::newRow("text around tables by their style")
+        << QString("<table style='float:left !important'><tr><td>Word</td></tr></table>").repeated(5000);
 }
 void Hostile::textKeepsNobodyWaiting() {
     QFETCH(QString, html);
@@ -266,6 +268,10 @@ void Hostile::noPageIsEndless() {
           QString("<table cellspacing=-2147483648><tr><td>Word"),
           "<p style='font-size:9999px'>" + QString("Word ").repeated(2000),
           QString("<p style='margin-top:999em'>Word").repeated(1000),
+          QString("<p style='margin-top:9999'>Word").repeated(1000),
+          QString("<p style='font-size:+9999px'>Word").repeated(1000),
+          QString("<p style='line-height:9999 !important'>Word").repeated(1000),
+          QString("<table border=9999><tr><td>Word</table>").repeated(1000),
           "<style>p{font-size:999px; line-height:999%}</style>" + QString("<p>Word").repeated(2000)}) {
         static_cast<RichText *>(editor.document())->setHtml(html);
         editor.moveCursor(QTextCursor::End);
