@@ -15,6 +15,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/page_fields.h"
 #include "mainwindow/pages.h"
 #include "mainwindow/web.h"
 
@@ -216,7 +217,9 @@ void changePasswords(KavettaM &w, Database &db, const QVector<Closed> &values, c
 bool Encrypt::isTicked(const Page &page) { return page.encrypt && page.encrypt->isChecked(); }
 
 QString Encrypt::ifTicked(KavettaM &w, const Page &page, const QString &html) {
-    if (!isTicked(page)) return html;
+    // Until it is saved so, nobody has decided that a secret text may be read.
+    const bool wasTicked = page.encrypt && !(contentOf(page.encrypt) == storedContent(page.encrypt));
+    if (!isTicked(page) && !wasTicked) return html;
     Database db(w.DBName);
     return EncryptText(html, passwordOf(w, db, openObject(page.widget), page.type));
 }

@@ -28,7 +28,7 @@ struct PageText {
     std::function<void()> storeFiles;  // in the transaction that stores the text
 };
 PageText textOf(KavettaM &w, Database &db, const QWidget *page);
-// The same for a text that is stored elsewhere
+// The same for words that nobody has saved yet. They are also encrypted while what is stored is.
 QString ifTicked(KavettaM &w, const Page &page, const QString &html);
 bool isTicked(const Page &page);
 // Whoever adds files to an object does it by this function, also in another thread. While the object is on a page whose

@@ -468,6 +468,8 @@ KavettaM::KavettaM() {
     KVGui.txtDocViewer->setOpenExternalLinks(false);
 
     markPagesAsEmpty(*this);
+    for (const Page &page : pages(*this))  // or the next space, meant for the text, would take the tick away
+        for (auto *box : page.widget->findChildren<QCheckBox *>()) box->setFocusPolicy(Qt::TabFocus);
     setDates(KVGui);
     connect(KVGui.lblTIMZone, &QLabel::linkActivated, this,
             [this] { guard(*this, [this] { takeZoneOfComputer(*this); }); });

@@ -306,6 +306,14 @@ void Encryption::whatIsSavedAgainKeepsItsPassword() {
     gui().actionPDFA4->trigger();
     QVERIFY(opened(db().value("select binData from binObj where binType=210").toByteArray()).startsWith("%PDF"));
     QVERIFY_EXCEPTION_THROWN(Encrypt::EncryptData("x", "PasswdDidNotMatch"), Failure);
+
+    // A tick that was taken away by mistake: nothing can be read before the user saves it so.
+    gui().chkDocEditEncrypt->setChecked(false);
+    gui().txtDocEditor->append("Dingo");
+    const auto unsaved = [&] {
+        return db().hasTable("UnsavedText") ? db().value("select utHTML from UnsavedText").toByteArray() : "";
+    };
+    QTRY_VERIFY_WITH_TIMEOUT(opened(unsaved()).contains("Dingo"), 20000);
 }
 
 void Encryption::whatWasMadeOfAPageIsAsSecret() {
