@@ -296,10 +296,14 @@ Fill read(KavettaM &w, int DBID) {
     if (!invoice) throw Failure("This invoice is no longer in the database.");
     if (invoice->isNew) startWithDefaults(w, db, *invoice);
     const Customer customer = customerOf(db, *invoice);
+    const bool isIssued = !invoice->invHTMLBody.isEmpty();
+    const auto isThere = [&](int document) {
+        return !db.row("select 1 from DocObj where docID=:id", {{"id", document}}).isEmpty();
+    };
+    if (!isIssued && !isThere(invoice->invTemplateID)) invoice->invTemplateID = templateForNew(db);  // chosen since
     const QString name = db.value("select docDisplayName from DocObj where docID=:id", {{"id", invoice->invTemplateID}})
                              .toString();  // empty when it is gone; the invoice still names it
     const TextWithPictures introduction = readPictures(w, invoice->invIntroText);
-    const bool isIssued = !invoice->invHTMLBody.isEmpty();
     const auto look = isIssued ? readPictures(w, invoice->invHTMLBody) : readTemplate(w, invoice->invTemplateID);
     try {
         if (!isIssued) calculate(*invoice);

@@ -99,6 +99,21 @@ private slots:
         QCOMPARE(file.value("select count(*) from MailObj").toInt(), 0);
     }
 
+    void oneWithoutTemplateTakesTheFirst() {
+        start();
+        gui().btnCreateNewInvoice->click();
+        const int begun = openObject(gui().stabInvoices);
+        gui().txtCreateInvoiceYourRef->setText("4711");
+        QVERIFY(save(w(), gui().stabInvoices) && turnTo(w(), gui().stabInvoices, 0));
+        Database file = db();
+        const Object page = addObject(file, 3, 3, "Our invoice", {{"docData", templatePage()}});
+        gui().tvKavetta->setCurrentItem(showNew(w(), page, {}));
+        gui().actionUseAsInvoice->trigger();
+        QVERIFY(turnTo(w(), gui().stabInvoices, begun));
+        QCOMPARE(gui().txtCreateInvoiceTemplate->text(), "Our invoice");
+        QVERIFY(gui().txtInvoiceViewer->toPlainText().contains("4711"));
+    }
+
     void newInvoicesKeepTheChosenTemplate() {
         start();
         Database file = db();
