@@ -75,7 +75,6 @@ void show(KavettaM &w, const MailRecord &mail, const QString &from) {
     gui.txtEmailViewSubject->setText(mail.moSubject);
     gui.txtEmailViewFrom->setText(from);
     gui.txtEmailViewFrom->setToolTip(mail.moSendByID.toHtmlEscaped());
-    for (QLineEdit *field : {gui.txtEmailViewSubject, gui.txtEmailViewFrom}) field->setCursorPosition(0);
     const QString received = mail.moDateReceived + (mail.isPacked ? ", out of a package" : "");
     gui.lblEmailViewDateStampData->setText(mail.isReceived() ? received : mail.moMStatus == "S" ? mail.moDateSend : "");
     w.ComboBoxFill(gui.cbxEmailViewTo, mail.moToList);

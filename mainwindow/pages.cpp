@@ -167,6 +167,9 @@ void place(KavettaM &w, const Page &page, int DBID, const Fill &fill) {
         if (page.save) closeFields(page, DBID <= 0);
         fill();
         for (QWidget *words : page.waiting) setStored(words);  // what is proposed there isn't unsaved
+        for (QWidget *field : fields(page.widget))
+            if (auto *line = qobject_cast<QLineEdit *>(field); line && !line->hasFocus())
+                line->setCursorPosition(0);  // a long name shows how it begins
     }
     note(w, page, DBID);
 }

@@ -76,7 +76,6 @@ void show(KavettaM &w, const TimeItem &item) {
         if (const int account = gui.cbxTIMSender->findData(own, TypeRole); account >= 0)
             gui.cbxTIMSender->setCurrentIndex(account);
     gui.txtTIMSubject->setText(item.timSubject);
-    gui.txtTIMSubject->home(false);  // of a long one, the beginning shows
     enter(gui.dteTIMStarts, item.starts);
     enter(gui.dteTIMEnds, item.ends);
     gui.txtTIMLocation->setText(item.timLocation);
