@@ -1,5 +1,6 @@
 #include <QMessageBox>
 #include <QRegularExpression>
+#include <QStatusBar>
 #include <QTextBlock>
 #include <QWebEngineView>
 
@@ -40,6 +41,10 @@ static bool search(KavettaM &w, QTextDocument::FindFlags direction = {}) {
     return !editor || findIn(editor, w.EditFindStr, direction);
 }
 
+static void tellMissing(KavettaM &w, const QString &text) {
+    if (!text.isEmpty()) w.statusBar()->showMessage(GetMsgText(3208).replace("_Text_", text), 10000);
+}
+
 void KavettaM::FindIn() {
     const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
     const auto text = prompt(*this, GetMsgHTML(3159), item ? item->text(0) : QString());
@@ -47,7 +52,7 @@ void KavettaM::FindIn() {
     EditFindStr = *text;
     if (search(*this)) return;
     FindDirection = 1;
-    search(*this, QTextDocument::FindBackward);
+    if (!search(*this, QTextDocument::FindBackward)) tellMissing(*this, *text);
 }
 
 void KavettaM::FindNextIn() {
@@ -89,7 +94,8 @@ void KavettaM::on_btnReplace_clicked(bool) {
 void KavettaM::on_btnReplaceFindNext_clicked(bool) {
     QTextEdit *editor = Edit::editorAbove(*this);
     const QString text = KVGui.txtReplaceSearchFor->text();
-    if (editor && !findIn(editor, text)) findIn(editor, text, QTextDocument::FindBackward);
+    if (editor && !findIn(editor, text) && !findIn(editor, text, QTextDocument::FindBackward))
+        tellMissing(*this, text);
 }
 
 // From the caret to the end, as one step to undo. Finds what searching finds, whatever its capitals, and replaces only
