@@ -157,6 +157,9 @@ int save(KavettaM &w, int DBID) {
     const QDateTime now = QDateTime::currentDateTime();
     enter(gui.dteTIMCurrentDateTime, now);
     takeEndAlong(gui);
+    const QDateTime starts = shown(gui.dteTIMStarts), ends = shown(gui.dteTIMEnds);
+    if (starts.isValid() && ends.isValid() && ends.date() < starts.date())  // it is stored on its first day
+        enter(gui.dteTIMEnds, {starts.date(), ends.time(), Qt::UTC});
 
     const bool isInvited = Mail::takeTyped(gui.txtTIMInvite);
     Database db(w.DBName);
