@@ -341,7 +341,7 @@ void KVObject::EncryptObj(KavettaM &w, bool ForSharing) {
     entries << objectOf(item);
     QSet<int> rewritten;
     for (const Object &entry : qAsConst(entries)) rewritten << entry.id;
-    if (!letGo(w, rewritten, 3026)) return;  // their next save would undo it
+    if (!saveFirst(w, rewritten)) return;
 
     QStringList readable, failed;  // by name
     {
@@ -356,6 +356,7 @@ void KVObject::EncryptObj(KavettaM &w, bool ForSharing) {
         }
     }
     w.KVGui.lstSearchFor->clear();  // it shows texts of before
+    showAnew(w);                    // or the next save would undo it
     if (!failed.isEmpty()) return messageHtml(w, GetMsgHTML(3023) + "<br>" + firstLines(failed));
     if (readable.isEmpty()) return message(w, 3025);
     messageHtml(w, GetMsgHTML(readable.size() < entries.size() ? 4200 : 4201) + "<br>" + firstLines(readable));

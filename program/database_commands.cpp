@@ -45,6 +45,8 @@ void KavettaM::on_xbtnSaveTreeview_clicked(bool) {
     QWidget *page = KVGui.tabMainL->currentWidget(), *writing = focusWidget();
     if (writing && KVGui.tabDontForget->isAncestorOf(writing))
         DFMngr::SaveDontForget(*this);
+    else if (writing && (writing == KVGui.txtPasswdPrivate || writing == KVGui.txtPasswdPublic))
+        on_btnKVSaveEncryptionPasswords_clicked();
     else if (QWidget *shown = shownPage(*this); shown && isChanged(*this, shown) && !save(*this, shown))
         return;  // the user was told why, and is where he can mend it
     saveTree(*this);

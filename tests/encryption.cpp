@@ -184,14 +184,14 @@ void Encryption::onlyThePasswordsOpenIt() {
     }
     setPasswords();
     {
-        DialogAnswers answers({"cancel", "ok", "discard", "ok"});
+        DialogAnswers answers({"cancel", "discard", "ok"});
         QVERIFY(turnTo(w(), gui().stabDocEdit, note));
         gui().txtDocEditor->insertPlainText("to be stored in the clear");
         gui().actionEncryptForSharing->trigger();  // no, stay
-        QVERIFY(answers.said[1].contains("Nothing was encrypted"));
         gui().actionEncryptForSharing->trigger();
-        QVERIFY(answers.said[3].contains("have been encrypted"));
-        QCOMPARE(openObject(gui().stabDocEdit), -1);
+        QVERIFY(answers.said[2].contains("have been encrypted"));
+        QVERIFY(openObject(gui().stabDocEdit) == note && gui().chkDocEditEncrypt->isChecked());
+        QVERIFY(!isChanged(w(), gui().stabDocEdit));
     }
     QFile file(database);
     QVERIFY(file.open(QFile::ReadOnly));
@@ -313,7 +313,8 @@ void Encryption::whatIsSavedAgainKeepsItsPassword() {
     const auto unsaved = [&] {
         return db().hasTable("UnsavedText") ? db().value("select utHTML from UnsavedText").toByteArray() : "";
     };
-    QTRY_VERIFY_WITH_TIMEOUT(opened(unsaved()).contains("Dingo"), 20000);
+    QTRY_VERIFY_WITH_TIMEOUT(Encrypt::isEncrypted(unsaved()), 20000);
+    QVERIFY(opened(unsaved()).contains("Dingo"));
 }
 
 void Encryption::whatWasMadeOfAPageIsAsSecret() {
