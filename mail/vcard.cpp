@@ -41,8 +41,8 @@ struct Taken {
     QVector<ContactRecord> changed;
 };
 
-// One contact for each address. A card takes the place of what was made up when a mail came, and one of somebody else,
-// as couples share an address, goes into the notes.
+// One contact for each address. A card takes the place of what was made up when a mail came or went, and one of
+// somebody else, as couples share an address, goes into the notes.
 Taken takeIn(Database &db, const QVector<ContactRecord> &people, int parent) {
     Taken taken;
     QHash<QString, int> known;
@@ -63,7 +63,7 @@ Taken takeIn(Database &db, const QVector<ContactRecord> &people, int parent) {
             continue;
         }
         const auto words = [](const ContactRecord &it) { return wordsOf(QString::fromUtf8(it.Notes)).simplified(); };
-        if (contact->Notes == autoAdded) {
+        if (!isKnown(*contact)) {
             person.DBID = contact->DBID;
             person.IsBlocked = contact->IsBlocked;
             // A name stays, which the user may have given. Only that of a mere address was made up.

@@ -150,7 +150,7 @@ private slots:
         {
             Database database = db();
             AddContact(database, {.NickName = "Uncle Joe", .MailAddress = "joe@x.org", .Notes = autoAdded});
-            AddContact(database, {.NickName = "eve.may", .MailAddress = "eve.may@x.org", .Notes = autoAdded});
+            AddContact(database, {.NickName = "eve.may", .MailAddress = "eve.may@x.org", .Notes = autoAddedBySending});
         }
         QVERIFY(file.open(QFile::WriteOnly));
         for (const char *person : {"Joe Miller\r\nEMAIL:joe@x.org", "Eve May\r\nEMAIL:eve.may@x.org"})
