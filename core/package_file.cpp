@@ -89,14 +89,6 @@ void copyRows(Database &db, const Kind &kind, bool renumber) {
            {{"kind", kind.table}});
 }
 
-// A closed text tells in remarks which objects it names. One from before there were remarks gets one, too, or it would
-// count as the user's own and show his pictures.
-QString withRemark(QString text) {
-    const int line = text.indexOf('\n');
-    const bool hasNone = text.startsWith(Encrypt::mark) && !text.midRef(line).startsWith("\nComment: ");
-    return hasNone && line > 0 ? text.insert(line, "\nComment: It came in a package") : text;
-}
-
 // The new rows' references follow the objects that came along. All others would mean objects of this database, whose
 // pictures the text would show and a forwarded mail send out.
 void rewriteTexts(Database &db, const Kind &kind, qint64 lastBefore, const QHash<int, int> &newIDs) {
@@ -107,7 +99,7 @@ void rewriteTexts(Database &db, const Kind &kind, qint64 lastBefore, const QHash
                       write = "update main.%1 set %2 = :html where rowid = :row";
         for (const Row &row : db.rows(found.arg(kind.table, column), {{"last", lastBefore}})) {
             const QVariant html = db.value(read.arg(kind.table, column), {{"row", row["row"]}});
-            const QString text = withRemark(renumbered(QString::fromUtf8(html.toByteArray()), newIDs, Others::Go));
+            const QString text = markedAsForeign(renumbered(QString::fromUtf8(html.toByteArray()), newIDs, Others::Go));
             const bool isText = html.type() == QVariant::String;
             db.run(write.arg(kind.table, column),
                    {{"html", isText ? QVariant(text) : text.toUtf8()}, {"row", row["row"]}});

@@ -33,6 +33,12 @@ QVector<int> remarkedIn(const QString &encrypted) {
     return ids;
 }
 
+QString markedAsForeign(QString text) {
+    const int line = text.indexOf('\n');
+    const bool isMarked = !isEncrypted(text) || line < 0 || text.midRef(line).startsWith(foreignRemark);
+    return isMarked ? text : text.insert(line, foreignRemark);
+}
+
 static QVector<int> idsIn(const QString &stored, bool withLinks) {
     QVector<int> ids;
     QSet<int> known = {0};

@@ -21,6 +21,11 @@ QString renumbered(const QString &stored, const QHash<int, int> &newIDs, Others 
 // For each object that the text named when it was encrypted, its number now; 0 for those that didn't come along
 QVector<int> remarkedIn(const QString &encrypted);
 
+// A closed text of somebody else says so in a remark for as long as it stays closed. Without one it counts as the
+// user's own, which shows his pictures and is opened for others when he gives it to them.
+inline const QString foreignRemark = "\nComment: It came locked from somebody else";
+QString markedAsForeign(QString text);
+
 // For texts from other programs, which can't name objects here
 QString withoutObjects(const QString &html, Pictures pictures);
 

@@ -6,6 +6,7 @@
 #include "core/database.h"
 #include "core/kinds.h"
 #include "core/paths.h"
+#include "core/references.h"
 #include "core/richtext.h"
 #include "core/schema.h"
 #include "core/tags.h"
@@ -293,11 +294,15 @@ bool Encrypt::EncryptTreeItem(KavettaM &w, int DBID, int IDType, const QString &
 // only be from somebody who has a copy of it, and who would get it with the password that he knows.
 static bool mayOpenForOthers(KavettaM &w, Database &db, int owner = 0) {
     QVector<Closed> cameClosed;
-    for (const Kind &kind : allKinds())  // what was encrypted here keeps the size that it had before
-        if (!kind.data.isEmpty())
-            cameClosed +=
-                closedIn(db, kind, QString(":owner in (0, %1) and %2=length(%3)").arg(kind.owner, kind.size, kind.data),
-                         {{"owner", owner}});
+    for (const Kind &kind : allKinds()) {
+        const QString isGiven = QString(":owner in (0, %1) and ").arg(kind.owner);
+        const Values values = {{"owner", owner}};
+        if (!kind.data.isEmpty())  // what was encrypted here keeps the size that it had before
+            cameClosed += closedIn(db, kind, isGiven + QString("%1=length(%2)").arg(kind.size, kind.data), values);
+        if (!kind.html.isEmpty())
+            cameClosed += closedIn(db, kind, isGiven + QString("instr(%1, :remark)").arg(kind.html),
+                                   values + Values{{"remark", foreignRemark}});
+    }
     QStringList names;
     for (const Closed &file : cameClosed) {
         const QString sql = QString("select %1 from %2 where rowid=:row").arg(file.column, file.table);
@@ -306,6 +311,7 @@ static bool mayOpenForOthers(KavettaM &w, Database &db, int owner = 0) {
             Encrypt::isPrivate(w, Encrypt::passwordOf(w, stored)))
             names << file.name;
     }
+    names.removeDuplicates();
     return names.isEmpty() || askToOpen(w, 4950, names.join(", "));
 }
 

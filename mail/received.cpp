@@ -55,7 +55,7 @@ QString withReferences(const QString &html, const QHash<QString, int> &parts) {
     if (Encrypt::isEncrypted(html.toUtf8())) {
         QHash<int, int> newIDs;
         for (auto part = parts.begin(); part != parts.end(); ++part) newIDs[part.key().toInt()] = *part;
-        return renumbered(html, newIDs, Others::Go);
+        return markedAsForeign(renumbered(html, newIDs, Others::Go));
     }
     if (hasNoPage(html)) return html;
     return writtenAnew(html, Pictures::Any, [&](const Reference &reference) {

@@ -478,6 +478,17 @@ void Encryption::whatCameLockedStaysLocked() {
                  database);
     QVERIFY(Encrypt::EncryptForOthers(w(), own, "ours"));
 
+    // So are his own words, but not when he got them back in somebody else's package.
+    const QByteArray words = Encrypt::EncryptText("<p>Dear diary</p>", w().PasswdPrivate).toUtf8();
+    int diary = add(Entry::Document, {{"docData", words}}, Root::Documents);
+    for (const bool isOwn : {true, false}) {
+        const QString given = files.filePath(isOwn ? "given" : "returned");
+        writePackage(given, {{{diary, Entry::Document, 0, "Diary", {}}, false}}, database);
+        diary = copyFromPackage(database, given)[0].id;
+        DialogAnswers answers(isOwn ? QStringList() : QStringList("no"));
+        QCOMPARE(Encrypt::EncryptForOthers(w(), given, "ours"), isOwn);
+    }
+
     const QString page = Encrypt::EncryptText("<p>Dear diary</p>", w().PasswdPrivate);
     const int letter = add(Entry::Email, {{"moMStatus", "R"}, {"moSendByID", "eve@x.org"}, {"moHTMLBody", page}}, 1);
     DialogAnswers refusal({"no"});
