@@ -35,7 +35,10 @@ public:
         const QUrl link = editor->anchorAt(mouse->pos());
         auto &w = static_cast<KavettaM &>(*editor->window());
         const QTreeWidgetItem *object = KVTree::TreeViewNodeSearchByID(w, objectOf(link));
-        const QString target = object ? object->text(0) : QString::fromLatin1(link.toEncoded(QUrl::RemoveUserInfo));
+        QString target = QString::fromLatin1(link.toEncoded(QUrl::RemoveUserInfo));
+        if (const QString site = link.host(QUrl::FullyEncoded); !site.isEmpty())
+            target.replace(target.indexOf(site), site.size(), shownSite(link));
+        if (object) target = object->text(0);
         if (target.isEmpty()) return false;
         QToolTip::showText(mouse->globalPos(), "<nobr>" + target.left(100).toHtmlEscaped() + "</nobr>",
                            editor->viewport());

@@ -24,10 +24,12 @@ std::array<QWebEngineView *, 4> webViews(const Ui_Kavetta &gui) { return {gui.wk
 
 QString shownSite(const QUrl &address) {
     static const QRegularExpression latin("[a-z]", QRegularExpression::CaseInsensitiveOption),
-        looksLatin("[\\p{Cyrillic}\\p{Greek}\\p{Armenian}\\p{Cherokee}\\p{Coptic}\\p{Lisu}]",
+        looksLatin("[\\x{250}-\\x{2af}\\p{Cyrillic}\\p{Greek}\\p{Armenian}\\p{Cherokee}\\p{Coptic}\\p{Lisu}]",
                    QRegularExpression::UseUnicodePropertiesOption);
-    const QString site = address.host();
-    return site.contains(looksLatin) && site.contains(latin) ? address.host(QUrl::FullyEncoded) : site;
+    QString site = address.host();
+    if (site.contains(looksLatin) && site.contains(latin)) site = address.host(QUrl::FullyEncoded);
+    constexpr int most = 60;  // the end of a long name tells whose site it is
+    return site.size() > most ? QChar(0x2026) + site.right(most) : site;
 }
 
 // By the site, and an empty page by its number

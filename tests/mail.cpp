@@ -680,16 +680,23 @@ void Mails::linksTellWhereTheyLead() {
     start();
     const int first = receive("bank@example.org", "Hello",
                               "<a href=\"http://thief.example/?a=1&amp;b=2\">bank.example</a>", "2024_Mar_07_09:05");
+    const QString site = "www.bank.example." + QString("online.").repeated(30) + "thief.example";
+    const int third =
+        receive("bank@example.org", "Long", "<a href=\"http://" + site + "/a\">bank.example</a>", "2024_Mar_07_09:07");
     const int second = receive("ann@example.org", "Plain", "", "2024_Mar_07_09:06");
     db().run("update MailObj set moTextBody = 'See (www.x.org/a_b?c=1), or ask Ann.Lee@x.org.' where moID = :id",
              {{"id", second}});
-    view(first);
     QTextEdit *page = gui().txtEmailViewer;
-    page->moveCursor(QTextCursor::End);  // as a click on the link does
-    const QPoint place = page->cursorRect().center() - QPoint(10, 0);
-    QHelpEvent rest(QEvent::ToolTip, place, page->viewport()->mapToGlobal(place));
-    QApplication::sendEvent(page->viewport(), &rest);
-    QCOMPARE(wordsOf(QToolTip::text()), "http://thief.example/?a=1&b=2");
+    const auto tipOf = [&](int mail) {
+        view(mail);
+        page->moveCursor(QTextCursor::End);  // as a click on the link does
+        const QPoint place = page->cursorRect().center() - QPoint(10, 0);
+        QHelpEvent rest(QEvent::ToolTip, place, page->viewport()->mapToGlobal(place));
+        QApplication::sendEvent(page->viewport(), &rest);
+        return wordsOf(QToolTip::text());
+    };
+    QCOMPARE(tipOf(first), "http://thief.example/?a=1&b=2");
+    QVERIFY2(tipOf(third).endsWith(".thief.example/a"), qPrintable(QToolTip::text()));
     view(second);
     QCOMPARE(page->toPlainText(), "See (www.x.org/a_b?c=1), or ask Ann.Lee@x.org.");
     QVERIFY(!page->toHtml().contains("thief"));
