@@ -3,6 +3,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/saver.h"
 #include "tree/objects.h"
 #include "tree/removal.h"
 #include "tree/tree.h"
@@ -22,7 +23,7 @@ void KavettaM::on_btnNewDocument_clicked(bool) { on_btnCreateNewDocument_clicked
 void KavettaM::on_btnSaveDoc_clicked(bool) { save(*this, KVGui.stabDocEdit); }
 
 void KavettaM::on_btnDocEditViewAndTest_clicked(bool) {
-    if (!save(*this, KVGui.stabDocEdit) || !turnTo(*this, KVGui.stabDocView, openObject(KVGui.stabDocEdit))) return;
+    if (!Saves->saveNow(KVGui.stabDocEdit) || !turnTo(*this, KVGui.stabDocView, openObject(KVGui.stabDocEdit))) return;
     KVGui.txtDocViewer->setFocus();  // for its keys; the next button would begin a new document
 }
 

@@ -19,6 +19,7 @@
 #include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/saver.h"
 #include "tree/objects.h"
 #include "tree/stored_tree.h"
 #include "tree/tree.h"
@@ -295,7 +296,7 @@ void KavettaM::on_btnSendEmail_clicked(bool) {
     Database db(DBName);
     const auto mail = readMail(db, openObject(page));
     const bool isSentAgain = mail && mail->moMStatus == "S" && !isChanged(*this, page);  // as it is
-    if (!isSentAgain && !Mail::SaveEmail(*this)) return;
+    if (!isSentAgain && !Saves->saveNow(page)) return;
     if (KVGui.cbxEmailSendTo->count() == 0) {
         message(*this, 3004);
         return KVGui.txtEmailSendTo->setFocus();

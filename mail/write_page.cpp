@@ -22,6 +22,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/saver.h"
 #include "mainwindow/web.h"
 #include "tree/copy.h"
 #include "tree/place.h"
@@ -247,7 +248,7 @@ int letterToFill(KavettaM &w) {
     Database db(w.DBName);
     const auto mail = readMail(db, openObject(page));
     if (!mail) return message(w, 3002), 0;
-    return isDraft(w, *mail) || save(w, page) ? openObject(page) : 0;
+    return isDraft(w, *mail) || w.Saves->saveNow(page) ? openObject(page) : 0;
 }
 
 }  // namespace

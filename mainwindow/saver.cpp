@@ -1,5 +1,6 @@
 #include "mainwindow/saver.h"
 
+#include <QScopedValueRollback>
 #include <QStatusBar>
 #include <QThread>
 
@@ -35,14 +36,21 @@ void Saver::soon(Part part) {
 
 bool Saver::savesLater(QWidget *page) {
     finish();
-    if (!w.DBOpenWentFine || Database::isFree(w.DBName)) return false;
+    if (isAwaited || !w.DBOpenWentFine || Database::isFree(w.DBName)) return false;
     waiting[page] = openObject(page);
     w.statusBar()->showMessage("\u201c" + titleOf(w, page) + "\u201d is being saved\u2026", 3000);
     start(1000);
     return true;
 }
 
+bool Saver::saveNow(QWidget *page) {
+    waitUntilFree();
+    const QScopedValueRollback<bool> awaited(isAwaited, true);
+    return ::save(w, page);
+}
+
 void Saver::savePages() {
+    if (isTurning()) return;  // after the question that the user is being asked
     const auto now = std::exchange(waiting, {});
     for (auto page = now.begin(); page != now.end(); ++page)
         if (openObject(page.key()) == *page && isChanged(w, page.key())) guard(w, [&] { ::save(w, page.key()); });

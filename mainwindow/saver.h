@@ -36,6 +36,8 @@ public:
     // While another program reads or writes for long, the user goes on writing. Then this is true, he is told, and the
     // page is saved as soon as it can be.
     bool savesLater(QWidget *page);
+    // For who goes on with what was saved, such as sending it: waits, and throws when that takes too long
+    bool saveNow(QWidget *page);
     void waitUntilFree();  // for who can't go on before
     static inline int longestWait = 30'000;  // milliseconds
 
@@ -59,5 +61,6 @@ private:
     KavettaM &w;
     Kept parts[UnsavedText + 1];
     std::optional<Writing> writing;
+    bool isAwaited = false;
     QHash<QWidget *, int> waiting;  // pages that are still to be saved, and what they held then
 };

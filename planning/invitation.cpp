@@ -11,6 +11,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/saver.h"
 #include "planning/older_drafts.h"
 #include "planning/time_page.h"
 
@@ -102,7 +103,7 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
     const Address sender{gui.cbxTIMSender->currentText(), gui.cbxTIMSender->currentData(TypeRole).toString()};
     if (gui.lblTIMOrganizerData->text() == "None" && !sender.address.isEmpty())  // it was made before the account
         gui.lblTIMOrganizerData->setText(sender.address);
-    if (!save(w, gui.stabTIMCreateEdit)) return;
+    if (!w.Saves->saveNow(gui.stabTIMCreateEdit)) return;
     if (sender.address.size() < 6) return message(w, 3117);
     Database db(w.DBName);
     const Zone zone = Zone::of(db);

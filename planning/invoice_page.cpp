@@ -19,6 +19,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/saver.h"
 #include "planning/older_drafts.h"
 #include "planning/date_typing.h"
 #include "tree/copy.h"
@@ -493,7 +494,7 @@ void KavettaM::on_btnCreateInvoiceNext_clicked(bool) {
 void KavettaM::on_btnInvoiceDelete_clicked(bool) { deleteShown(*this, KVGui.stabInvoices); }
 
 void KavettaM::on_btnInvoiceMailTo_clicked(bool) {
-    if (!databaseIsOpen(*this) || !isComplete(*this) || !save(*this, KVGui.stabInvoices)) return;
+    if (!databaseIsOpen(*this) || !isComplete(*this) || !Saves->saveNow(KVGui.stabInvoices)) return;
     const int invoice = openObject(KVGui.stabInvoices);
     const QString number = KVGui.txtCreateInvoiceID->text();
     QTextCursor all = KVGui.txtInvoiceViewer->textCursor();

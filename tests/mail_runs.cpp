@@ -1,8 +1,11 @@
 #include <signal.h>
 
+#include <future>
+
 #include "core/background.h"
 #include "core/kinds.h"
 #include "mail/accounts.h"
+#include "mail/mail_pages.h"
 #include "tests/careless_server.h"
 #include "tests/window.h"
 #include "tree/tree.h"
@@ -61,6 +64,7 @@ private slots:
     void endsWhenTheDriveIsGone();
     void asksForTheMissingPassword();
     void livesWhileServersAreTested();
+    void sendingWaitsForWhoWrites();
 
 private:
     void receive() {
@@ -238,6 +242,31 @@ void MailRuns::livesWhileServersAreTested() {
     DialogAnswers answers({"ok", "stop"});
     gui().btnTestMailConnection->click();
     QCOMPARE(answers.said.value(1), "Waiting for 127.0.0.1\u2026");
+}
+
+void MailRuns::sendingWaitsForWhoWrites() {
+    {
+        Database file = db();
+        Account me = *readAccount(file, account);
+        me.smtp = {"127.0.0.1", server->serverPort(), "me", "secret"};
+        QVERIFY(saveAccount(file, me));
+    }
+    const int letter = Mail::CreateNewEmail(w(), {.subject = "Offer", .to = {{"Ann", "ann@x.org"}}});
+    gui().txtEmailEditor->insertPlainText("Today only");
+    std::promise<void> locked;
+    const auto other = std::async(std::launch::async, [&] {
+        db().transaction([&] {
+            locked.set_value();
+            QThread::msleep(1000);
+        });
+    });
+    locked.get_future().wait();
+    gui().btnSendEmail->click();
+    QVERIFY(Mail::isOnItsWay(w(), letter));
+    QVERIFY(db().value("select moTextBody from MailObj where moID = " + QString::number(letter))
+                .toString()
+                .contains("Today only"));
+    QTRY_VERIFY_WITH_TIMEOUT(!w().SendMailStatTimer.isActive(), 30000);
 }
 
 int main(int argc, char **argv) {
