@@ -77,14 +77,12 @@ QVector<QWidget *> changedFields(const Page &page) {
         if (!isList && (page.besides.contains(field) || isOneOf<QListWidget, QTreeWidget>(field))) continue;
         const Content now = contentOf(field), before = storedContent(field);
         if (page.waiting.contains(field)) {
-            const bool isProposed = page.read && now.entered == before.entered;
+            const bool isProposed = now.entered == before.entered;
             if (holdsObject && !now.entered.isEmpty() && !isProposed) changed << field;
             continue;
         }
         if (isList ? now.rows == before.rows : now.entered == before.entered) continue;
-        const bool counts = !page.read ? isOneOf<QLineEdit>(field) && !now.entered.isEmpty()
-                                       : isList && page.open.contains(field);
-        if (holdsObject || counts) changed << field;
+        if (holdsObject || (isList && page.open.contains(field))) changed << field;
     }
     return changed;
 }

@@ -77,13 +77,12 @@ std::function<void()> otherWorkOn(const QWidget *page) {
 }
 
 bool isChanged(const Page &page) {
-    if (!page.save && !page.savesItself) return false;
-    const bool hasObject = openObject(page.widget) > 0;
-    if (hasObject && otherWorkOn(page.widget)) return true;
-    if (hasObject || !page.read)
+    if (!page.save) return false;
+    if (openObject(page.widget) > 0) {
+        if (otherWorkOn(page.widget)) return true;
         for (const QTextEdit *text : texts(page.widget))
-            if (text->document()->isModified() && !text->isReadOnly() && (hasObject || !text->document()->isEmpty()))
-                return true;
+            if (text->document()->isModified() && !text->isReadOnly()) return true;
+    }
     return !changedFields(page).isEmpty();
 }
 
@@ -187,16 +186,6 @@ bool put(KavettaM &w, const Page &page, int DBID) {
     return true;
 }
 
-void close(KavettaM &w, const Page &page) {
-    if (page.read) {
-        put(w, page, 0);
-        return;
-    }
-    emptyFields(page);
-    if (page.clear) page.clear(w);
-    setOpenObject(page.widget, 0);
-}
-
 // Reads the object again. What the user has typed stays, and so does the place in a long text.
 bool takeIn(KavettaM &w, const Page &page, const Version &stored) {
     const int DBID = openObject(page.widget);
@@ -268,7 +257,6 @@ bool agreesWithStored(KavettaM &w, const Page &page) {
 }
 
 bool store(KavettaM &w, const Page &page) {
-    if (page.savesItself) return page.savesItself(w), !isChanged(page);  // no title, no document
     const int before = qMax(0, openObject(page.widget));
     const auto hasRows = [](const QWidget *list) { return !contentOf(list).rows.isEmpty(); };
     if (!before && std::none_of(page.open.begin(), page.open.end(), hasRows)) return message(w, 3002), false;
@@ -309,7 +297,6 @@ bool settle(KavettaM &w, const QVector<Page> &asked) {
     for (const Page &page : qAsConst(kept))
         if (!store(w, page) || isChanged(page)) return showPage(w, page.widget), false;
     for (const Page &page : qAsConst(dropped)) {  // what was typed is gone now, and nobody stores it later
-        if (!page.read) continue;
         try {
             if (put(w, page, qMax(0, openObject(page.widget)))) continue;
         } catch (const Failure &) {  // its object is gone, too
@@ -390,7 +377,7 @@ void showAnew(KavettaM &w) {
     const Turn turn;
     for (const Page &page : pages(w)) {
         const int DBID = openObject(page.widget);
-        if (!page.read || DBID < 0) continue;
+        if (DBID < 0) continue;
         try {
             const Version stored = versionOf(w, page, DBID);
             if (stored.all == noted(page).all) continue;
@@ -402,7 +389,7 @@ void showAnew(KavettaM &w) {
 }
 
 void closePages(KavettaM &w, const QSet<int> &objects) {
-    for (const Page &page : pagesOf(w, objects)) close(w, page);
+    for (const Page &page : pagesOf(w, objects)) put(w, page, 0);
 }
 
 QWidget *shownPage(KavettaM &w) {
@@ -472,45 +459,4 @@ QString unsavedWords(KavettaM &w, const QWidget *widget) {
         add("<p>" + std::exchange(line, {}).toHtmlEscaped() + "</p>");
     }
     return html == none ? QString() : html;
-}
-
-// For pages that still fill themselves
-
-void setOpenObject(QWidget *widget, int DBID) {
-    noteFields(widget, DBID);
-    if (!widget->property("needsObject").toBool()) return;  // set in its layout: what is written there has no place yet
-    for (QTextEdit *text : texts(widget)) text->setEnabled(openObject(widget) > 0);
-    for (QWidget *field : fields(widget)) field->setEnabled(openObject(widget) > 0);
-}
-
-bool mayLeave(KavettaM &w, const QWidget *widget) { return settle(w, {pageOf(w, widget)}); }
-
-bool letGo(KavettaM &w, const QSet<int> &objects, int refusal) {
-    const QVector<Page> showing = pagesOf(w, objects);
-    for (const Page &page : showing) {  // first all questions, then all changes
-        if (settle(w, {page})) continue;
-        messageHtml(w, GetMsgHTML(refusal).replace("_Page_", nameOf(page.widget).toHtmlEscaped()));
-        return false;
-    }
-    for (const Page &page : showing)
-        if (page.save || page.savesItself) close(w, page);
-    return true;
-}
-
-void rename(KavettaM &w, int DBID, const QString &name) {
-    for (const Page &page : pages(w)) {
-        if (page.read || !page.title || openObject(page.widget) != DBID) continue;
-        page.title->setText(name);
-        setStored(page.title);
-    }
-    showAnew(w);
-}
-
-QStringList changedFields(KavettaM &w, const QWidget *widget) {
-    const Page page = pageOf(w, widget);
-    QStringList entered;
-    for (QWidget *field : changedFields(page))
-        if (field != page.encrypt && !labelOf(field).isEmpty() && !field->objectName().contains("Passw"))
-            entered << labelOf(field) + ": " + wordsOf(page, field);
-    return entered;
 }

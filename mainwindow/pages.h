@@ -41,15 +41,12 @@ struct Page {
     // Writes what stands on the page in one transaction, or throws. Gives the number that it is stored under; 0 when it
     // was refused, and the user knows why. It gets 0 only for a page with an `open` list, and makes the object then.
     int (*save)(KavettaM &, int DBID) = nullptr;  // none for a page that only shows
-    void (*savesItself)(KavettaM &) = nullptr;  // of pages that still fill themselves
     // Takes an object of the tree into the page's own, where a link to it would lead nowhere
     void (*attach)(KavettaM &, int DBID) = nullptr;
-    void (*clear)(KavettaM &) = nullptr;  // of pages that still fill themselves
     QVector<QWidget *> besides = {};      // no part of the object: choosers, calculated amounts, sizes on the screen
     QVector<QWidget *> lists = {};        // combo boxes and lists whose rows belong to it, whichever is chosen
     QVector<QWidget *> waiting = {};      // words that the Return key takes into a list; unsaved while there are any
     QVector<QWidget *> open = {};         // usable without an object; then only the rows of a list are unsaved work
-    bool closes = false;                  // of pages that still fill themselves
     // While this is ticked, the editor's text and the object's files are stored encrypted, whoever stores them: pages
     // get their text from Encrypt::textOf().
     QCheckBox *encrypt = nullptr;
@@ -65,7 +62,7 @@ public:
 QVector<Page> pages(KavettaM &w);
 Page pageOf(KavettaM &w, const QWidget *widget);  // an empty one for a widget that is none
 
-constexpr int TheSettings = 1;         // what a page of settings holds
+constexpr int TheSettings = 1;        // what a page of settings holds
 int openObject(const QWidget *page);   // the object that it holds; -1 for none. Kept as the page's whatsThis text
 
 // These are the ways to change what a page holds. Each asks about unsaved words first. When the user stays, or when it
@@ -100,10 +97,3 @@ QStringList unsavedPages(KavettaM &w, const QSet<int> &objects);  // the names o
 QString titleOf(KavettaM &w, const QWidget *page);  // of what it holds
 // All that the user has changed on the page, but passwords, as a text; empty when nothing
 QString unsavedWords(KavettaM &w, const QWidget *page);
-
-// For pages that still fill themselves
-void setOpenObject(QWidget *page, int DBID);
-bool mayLeave(KavettaM &w, const QWidget *page);
-bool letGo(KavettaM &w, const QSet<int> &objects, int refusal);
-void rename(KavettaM &w, int DBID, const QString &name);
-QStringList changedFields(KavettaM &w, const QWidget *page);

@@ -168,7 +168,7 @@ void setTexts(KavettaM &w) {
 
 void markPagesAsEmpty(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
-    for (const Page &page : pages(w)) page.read ? void(turnTo(w, page.widget, 0)) : setOpenObject(page.widget, 0);
+    for (const Page &page : pages(w)) turnTo(w, page.widget, 0);
     for (QLabel *date : {gui.lblDocEditCrDateData, gui.lblDocEditModDateData}) date->clear();
     for (QAction *recent : gui.menuRecent->actions()) recent->setWhatsThis("0");
 }

@@ -82,11 +82,8 @@ void storeUnsavedText(KavettaM &w) {
     w.Saves->add(Saver::UnsavedText, {[all] { return all->state(); }, [all] { return all->copy(); }});
     const auto soon = [&w] { w.Saves->soon(Saver::UnsavedText); };  // or what was saved would come back, or be read
     QObject::connect(&w, &KavettaM::pageSettled, w.Saves, soon);
-    for (const Page &page : pages(w)) {
+    for (const Page &page : pages(w))
         if (page.encrypt) QObject::connect(page.encrypt, &QCheckBox::toggled, w.Saves, soon);
-        if (page.savesItself && page.editor)
-            QObject::connect(page.editor->document(), &QTextDocument::modificationChanged, w.Saves, soon);
-    }
 }
 
 void bringBackUnsavedText(KavettaM &w) {

@@ -57,10 +57,7 @@ public:
 
     void discard() {  // quits without the questions about pages that are not saved
         if (window)
-            for (const Page &page : pages(*window)) {
-                closePages(*window, {openObject(page.widget)});
-                setOpenObject(page.widget, 0);
-            }
+            for (const Page &page : pages(*window)) closePages(*window, {openObject(page.widget)});
         quit();
     }
 

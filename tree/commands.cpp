@@ -59,8 +59,7 @@ void KVObject::Rename(KavettaM &w, int DBID, const QString &newName) {
     LongWork(w).run([&] { Database(w.DBName).update(kind.table, {kind.key, DBID}, names); });
     item = KVTree::TreeViewNodeSearchByID(w, DBID);
     if (item) item->setText(0, name);
-    // The next save of the open page would bring its old name back.
-    rename(w, DBID, name);
+    showAnew(w);
 }
 
 void KavettaM::RenameObj() {
