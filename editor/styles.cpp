@@ -184,26 +184,25 @@ int save(KavettaM &w, int DBID) {
     const auto flagOrNone = [](bool on) { return on ? "Y" : none; };
 
     const bool isThere =
-        Database(w.DBName)
-            .update("StyleMngr", {"smID", DBID},
-                    {{"smDisplayName", gui.txtStyleMngrName->text()},
-                     {"smFontName", hasFamily ? font.family() : QString()},
-                     {"smFontSize", hasSize ? font.pointSize() : 0},
-                     {"smFontBold", flag(font.bold())},
-                     {"smFontItalic", flag(font.italic())},
-                     {"smFontUnderline", flag(font.underline())},
-                     {"smFontBColor", color(characters.background())},
-                     {"smFontFColor", color(characters.foreground())},
-                     {"smPageBColor", none},
-                     {"smPageFColor", none},
-                     {"smHorAlignment", int(last.blockFormat().alignment() & ~Qt::AlignAbsolute)},
-                     {"smVerAlignment", int(characters.verticalAlignment())},
-                     {"smLowerCase", flag(gui.chkStyleMngrLowerCase->isChecked())},
-                     {"smUpperCase", flag(gui.chkStyleMngrUpperCase->isChecked())},
-                     {"smIndent", flagOrNone(margin > 0)},
-                     {"smIndentLevel", margin},
-                     {"smListFormat", flagOrNone(list)},
-                     {"smListStyle", int(list ? list->format().style() : QTextListFormat::ListDisc)}});
+        Database(w.DBName).update("StyleMngr", {"smID", DBID},
+                                  {{"smDisplayName", gui.txtStyleMngrName->text()},
+                                   {"smFontName", hasFamily ? font.family() : QString()},
+                                   {"smFontSize", hasSize ? font.pointSize() : 0},
+                                   {"smFontBold", flag(font.bold())},
+                                   {"smFontItalic", flag(font.italic())},
+                                   {"smFontUnderline", flag(font.underline())},
+                                   {"smFontBColor", color(characters.background())},
+                                   {"smFontFColor", color(characters.foreground())},
+                                   {"smPageBColor", none},
+                                   {"smPageFColor", none},
+                                   {"smHorAlignment", int(last.blockFormat().alignment() & ~Qt::AlignAbsolute)},
+                                   {"smVerAlignment", int(characters.verticalAlignment())},
+                                   {"smLowerCase", flag(gui.chkStyleMngrLowerCase->isChecked())},
+                                   {"smUpperCase", flag(gui.chkStyleMngrUpperCase->isChecked())},
+                                   {"smIndent", flagOrNone(margin > 0)},
+                                   {"smIndentLevel", margin},
+                                   {"smListFormat", flagOrNone(list)},
+                                   {"smListStyle", int(list ? list->format().style() : QTextListFormat::ListDisc)}});
     if (!isThere) throw Failure("This style is no longer in the database, so it was not saved.");
     StyleMngr::ReadInStyles(w);
     tellSaved(w, gui.txtStyleMngrName->text());

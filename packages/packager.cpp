@@ -65,10 +65,11 @@ Fill read(KavettaM &w, int DBID) {
         };
     const auto file = PackageMngr::plainCopy(w, package);
     if (!file) return {};
-    const std::shared_ptr<QString> copy(new QString(*file), [](QString *file) {  // nobody else has it before it is shown
+    const auto remove = [](QString *file) {
         if (!file->isEmpty()) QFile::remove(*file);
         delete file;
-    });
+    };
+    const std::shared_ptr<QString> copy(new QString(*file), remove);  // nobody else has it before it is shown
     QVector<TreeRow> rows;
     try {
         LongWork(w).run([&] { rows = readPackage(*copy); });
@@ -85,8 +86,8 @@ Fill read(KavettaM &w, int DBID) {
 
 // One that was begun and never saved holds nothing, and nobody looks for it.
 void forgetBegun(KavettaM &w, int DBID) {
-    const Row begun = Database(w.DBName).row(
-        "select binDisplayName from binObj where binID=:DBID and binSize=0", {{"DBID", DBID}});
+    const Row begun =
+        Database(w.DBName).row("select binDisplayName from binObj where binID=:DBID and binSize=0", {{"DBID", DBID}});
     if (!begun.isEmpty()) KVObject::Remove(w, {{DBID, 0, Entry::Package, begun[0].toString()}});
 }
 

@@ -12,6 +12,7 @@
 #include "mainwindow/web.h"
 #include "media/player.h"
 #include "media/recording.h"
+#include "packages/packager.h"
 #include "program/unsaved_text.h"
 #include "transfer/downloads.h"
 #include "transfer/watched_folder.h"
@@ -58,6 +59,7 @@ static bool SaveAndQuit(KavettaM &w) {
         w.Saves->stop();  // or what is saved now would come back as unsaved
         w.Saves->finish();
         try {
+            PackageMngr::CancelPackage(w);  // one that was only begun leaves nothing in the tree
             KVTree::SaveTreeWidget(w);
             DFMngr::SaveDontForget(w);
             Database db(w.DBName);

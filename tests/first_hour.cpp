@@ -191,12 +191,12 @@ private slots:
         click("Treasure");
         gui().actionEncryptForSharing->trigger();
         gui().actionEdit->trigger();
-        type("At noon. ");
+        type(" at noon");  // the page stayed open, and the caret where it was
         gui().btnSaveDoc->click();
         const QByteArray stored =
             db().value("select docData from DocObj where docID=:id", {{"id", idOf("Treasure")}}).toByteArray();
         QVERIFY(Encrypt::isEncrypted(stored));
-        QCOMPARE(textOf("Treasure"), "At noon. Treasure\nThree steps north");
+        QCOMPARE(textOf("Treasure"), "Treasure\nThree steps north at noon");
         gui().btnSaveDocEditorAsHTML->click();
         QFile file(disk.filePath(QString("Treasure_%1.html").arg(idOf("Treasure"))));
         QVERIFY(file.open(QFile::ReadOnly));

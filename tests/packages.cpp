@@ -258,6 +258,9 @@ void Packages::whatIsCancelledLeavesNothing() {
     QCOMPARE(gui().tvPackager->topLevelItemCount(), 0);
     gui().btnPackagerCancel->click();
     QCOMPARE(gui().tvKavetta->items().size(), before + 1);  // the page
+    pack("Another day", {});
+    restart();
+    QCOMPARE(gui().tvKavetta->items().size(), before + 1);
 }
 
 void Packages::strangersFilesOnlyHoldData() {
