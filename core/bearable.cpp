@@ -273,9 +273,9 @@ double heightOf(const QTextDocument &page) {
     return height;
 }
 
-// The largest length in a style that makes a page taller, and how often a line may count
+// The largest lengths in a style that make a page taller, those in "em" counted in letters, and how often a line counts
 struct Tallest {
-    double length = 20, times = 1;
+    double length = 20, letters = 1, times = 1;
 
     void look(const QString &styles) {
         static const QRegularExpression height("(?:margin|padding|border|font-size|line-height)[a-z-]*:([^;]*)"),
@@ -289,8 +289,10 @@ struct Tallest {
                 const QStringRef unit = match.capturedRef(2);
                 if (unit == "%" || (isLine && unit.isEmpty()))
                     times = std::max(times, unit == "%" ? value / 100 : value);
+                else if (unit.startsWith('e'))
+                    letters = std::max(letters, value);
                 else
-                    length = std::max(length, unit.startsWith('e') ? 20 * value : value);
+                    length = std::max(length, value);
             }
         }
     }
@@ -308,7 +310,7 @@ bool isEndless(const QString &html, const QVector<Tag> &tags) {
     const double narrow = std::min(1.0, tallest.length / 500);  // how many lines a letter can need
     double lines = tags.size();
     for (const Tag &tag : tags) lines += narrow * tag.words.size();
-    if (lines * tallest.length * (tallest.times + 4) < most) return false;  // each with its margins
+    if (lines * tallest.length * tallest.letters * (tallest.times + 4) < most) return false;  // each with its margins
     RichText page;
     page.QTextDocument::setHtml(html);
     return heightOf(page) > most;

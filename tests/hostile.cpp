@@ -269,6 +269,7 @@ void Hostile::noPageIsEndless() {
           "<p style='font-size:9999px'>" + QString("Word ").repeated(2000),
           QString("<p style='margin-top:999em'>Word").repeated(1000),
           QString("<p style='margin-top:9999'>Word").repeated(1000),
+          QString("<p style='font-size:999px; margin-top:999em'>Word").repeated(20),
           QString("<p style='font-size:+9999px'>Word").repeated(1000),
           QString("<p style='line-height:9999 !important'>Word").repeated(1000),
           QString("<table border=9999><tr><td>Word</table>").repeated(1000),
