@@ -147,17 +147,18 @@ void noteFields(QWidget *widget, int DBID, const QVector<QWidget *> &waiting = {
     showHint(widget);
 }
 
-// The page is as it is stored. Changes are counted from here on.
-void note(KavettaM &w, const Page &page, int DBID) {
+// The page is as this version is stored. Changes are counted from here on.
+void note(KavettaM &w, const Page &page, int DBID, const Version &stored) {
     if (DBID != openObject(page.widget))
         for (QTextEdit *text : texts(page.widget)) text->document()->clearUndoRedoStacks();
     noteFields(page.widget, DBID, page.waiting);
-    page.widget->setProperty(notedVersion, QVariant::fromValue(versionOf(w, page, DBID)));
+    page.widget->setProperty(notedVersion, QVariant::fromValue(stored));
     page.widget->setProperty(changedTwice, {});
     emit w.pageSettled(page.widget);
 }
 
-void place(KavettaM &w, const Page &page, int DBID, const Fill &fill) {
+// The version was looked up before the rest was read: what others change meanwhile is then taken in later.
+void place(KavettaM &w, const Page &page, int DBID, const Fill &fill, const Version &stored) {
     {
         const Quiet quiet(page.widget);
         emptyFields(page);
@@ -170,17 +171,18 @@ void place(KavettaM &w, const Page &page, int DBID, const Fill &fill) {
             if (auto *line = qobject_cast<QLineEdit *>(field); line && !line->hasFocus())
                 line->setCursorPosition(0);  // a long name shows how it begins
     }
-    note(w, page, DBID);
+    note(w, page, DBID, stored);
 }
 
 // False when it can't be opened; the page is as before then, also when this throws.
 bool put(KavettaM &w, const Page &page, int DBID) {
+    const Version stored = versionOf(w, page, DBID);
     const Fill fill = page.read(w, DBID);  // may ask for a password
     if (!fill) return false;
     try {
-        place(w, page, DBID, fill);
+        place(w, page, DBID, fill, stored);
     } catch (const Failure &) {  // the database has gone meanwhile
-        if (DBID > 0) place(w, page, 0, page.read(w, 0));
+        if (DBID > 0) place(w, page, 0, page.read(w, 0), {});
         throw;
     }
     return true;
@@ -216,7 +218,7 @@ bool takeIn(KavettaM &w, const Page &page, const Version &stored) {
         if (isTyped) editor->setDocument(new RichText(editor));
     }
 
-    place(w, page, DBID, fill);
+    place(w, page, DBID, fill, stored);
 
     const Quiet quiet(page.widget);
     for (const Typed &field : qAsConst(typed)) {
@@ -267,7 +269,7 @@ bool store(KavettaM &w, const Page &page) {
     }();
     if (!stored) return false;
     if (stored == before) {
-        note(w, page, stored);
+        note(w, page, stored, versionOf(w, page, stored));
     } else {  // a copy of a sent mail, in which the caret stays where the user is writing
         noteFields(page.widget, stored, page.waiting);
         takeIn(w, page, versionOf(w, page, stored));

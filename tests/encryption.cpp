@@ -28,6 +28,7 @@ private slots:
     void whatWasMadeOfAPageIsAsSecret();
     void aMailOpensWithThePasswordForSharing();
     void whatCameLockedStaysLocked();
+    void whatChangesWhileAPasswordIsTypedIsShown();
     void whatOlderVersionsEncryptedOpens();
     void failuresLoseNothing();
 
@@ -537,6 +538,25 @@ void Encryption::whatOlderVersionsEncryptedOpens() {
     gui().btnSavePlaylist->click();
     QCOMPARE(db().value("select typeof(binData) || substr(binData, 1, 11) from binObj where binID=:id", {{"id", list}}),
              "text<encrypted>");
+}
+
+void Encryption::whatChangesWhileAPasswordIsTypedIsShown() {
+    start();
+    setPasswords();
+    const QString before = Encrypt::EncryptText("<p>Tuesday</p>", "theirs"),
+                  after = Encrypt::EncryptText("<p>Friday</p>", "theirs");
+    const int meeting = add(Entry::Document, {{"docData", before}}, Root::Documents);
+    QTimer elsewhere;
+    elsewhere.callOnTimeout([&] {
+        if (!QApplication::activeModalWidget()) return;
+        elsewhere.stop();
+        db().update("DocObj", {"docID", meeting}, {{"docData", after}});
+    });
+    elsewhere.start(0);
+    DialogAnswers answers({"theirs"});
+    QVERIFY(turnTo(w(), gui().stabDocEdit, meeting));
+    showAnew(w());
+    QCOMPARE(gui().txtDocEditor->toPlainText(), QString("Friday"));
 }
 
 void Encryption::failuresLoseNothing() {
