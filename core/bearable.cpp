@@ -137,6 +137,7 @@ private:
         int items;
     };
     QVector<List> lists;
+    QVector<bool> hasRow;  // for each open table. Without one Qt puts all tables that follow into the cell.
 
     // Every rule is tried on every tag, and all sheets are read again for each.
     void addRules(QStringView sheet) {
@@ -205,6 +206,11 @@ private:
         tag.attributes.erase(std::remove_if(tag.attributes.begin(), tag.attributes.end(), isTooMuch),
                              tag.attributes.end());
         if (isOurs && isHeading(name)) makeParagraph(tag);
+        if (name == "table") hasRow << false;
+        if (!hasRow.isEmpty()) {
+            if ((name == "td" || name == "th") && !hasRow.last()) out += "<tr>";
+            if (name == "td" || name == "th" || name == "tr") hasRow.last() = true;
+        }
         if (name == "ul" || name == "ol") lists << List{tag, 0};
         if (name == "li" && !lists.isEmpty() && ++lists.last().items % 2000 == 0)  // Qt counts them again for each
             out += "</" + lists.last().tag.name + '>' + written(lists.last().tag);
@@ -222,6 +228,8 @@ private:
             --opened[tag];
         else if (!endsByItself(tag))
             return;
+        if (tag == "table" && !hasRow.isEmpty()) hasRow.removeLast();
+        if (tag == "tr" && !hasRow.isEmpty()) hasRow.last() = false;
         if ((tag == "ul" || tag == "ol") && !lists.isEmpty()) lists.removeLast();
         out += "</" + (isOurs && isHeading(tag) ? QString("p") : tag) + '>';
     }
