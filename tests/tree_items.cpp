@@ -10,6 +10,7 @@
 #include "core/tree_rows.h"
 #include "mail/mail_pages.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/saver.h"
 #include "program/unsaved_text.h"
 #include "tests/window.h"
 #include "tree/objects.h"
@@ -176,6 +177,13 @@ private slots:
         remove(Root::Documents, {"ok"});
         QCOMPARE(db().value("select count(*) from DocObj where docID in (5000, 5001)").toInt(), 2);
         QCOMPARE(openObject(gui().stabDocView), 5000);
+        {  // while somebody else writes for long, nothing goes, and no word either
+            Saver::longestWait = 100;
+            Database other(database);
+            other.transaction([&] { remove(5000, {"yes", "ok"}); });
+            QCOMPARE(openObject(gui().stabDocEdit), 5001);
+            QVERIFY(gui().txtDocEditor->toPlainText().contains("Unsaved"));
+        }
         remove(5000, {"yes"});
         QCOMPARE(openObject(gui().stabDocView), -1);
         QCOMPARE(db().value("select count(*) from DocObj where docID in (5000, 5001)").toInt(), 0);

@@ -10,6 +10,7 @@
 #include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/saver.h"
 #include "mainwindow/web.h"
 #include "tree/bookmarks.h"
 #include "tree/navigate.h"
@@ -55,6 +56,7 @@ void KVObject::Rename(KavettaM &w, int DBID, const QString &newName) {
     const Kind &kind = kindOf(itemType(item));
     Values names;
     for (const QString &column : kind.names) names << std::pair(column, name);
+    w.Saves->waitUntilFree();
     // First: if it fails, the tree has the old name. A film is written with it, which takes a while.
     LongWork(w).run([&] { Database(w.DBName).update(kind.table, {kind.key, DBID}, names); });
     item = KVTree::TreeViewNodeSearchByID(w, DBID);

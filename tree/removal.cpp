@@ -12,6 +12,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/saver.h"
 #include "tree/objects.h"
 #include "tree/tags.h"
 #include "tree/tree.h"
@@ -164,8 +165,9 @@ void KVObject::DeleteObj(KavettaM &w, const QWidget *askedOn) {
     if (!mayDelete(w, branch, askedOn)) return;
 
     const BusyCursor busy;
+    w.Saves->waitUntilFree();
+    Remove(w, branch);  // first: if it fails, all words are still there
     closePages(w, going);
-    Remove(w, branch);
     w.statusBar()->clearMessage();  // it may tell that this was saved
     tree.goTo(KVTree::TreeViewNodeSearchByID(w, next));
 }
