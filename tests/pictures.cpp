@@ -1,5 +1,6 @@
 #include <QClipboard>
 #include <QMimeData>
+#include <QScrollBar>
 #include <QTextBlock>
 
 #include "core/paths.h"
@@ -247,6 +248,18 @@ void PicturePages::manyComeIntoATextAtOnce() {
     for (const int DBID : inText) QVERIFY(shown(DBID).pixelColor(9, 9).blue() > 200);
     gui().txtDocEditor->undo();
     QCOMPARE(namedIn(text->toHtml()).size(), 0);
+
+    // In a long diary they leave the view where they land.
+    QTextEdit &diary = *gui().txtDocEditor;
+    diary.setPlainText(QString("A day\n").repeated(500));
+    diary.verticalScrollBar()->setValue(diary.verticalScrollBar()->maximum() / 2);
+    diary.setTextCursor(diary.cursorForPosition(diary.viewport()->rect().center()));
+    const int top = diary.verticalScrollBar()->value();
+    gui().tvKavetta->clearSelection();
+    gui().tvKavetta->find(add("Icon", encoded(picture(20, 10))))->setSelected(true);
+    gui().actionEditPasteImage->trigger();
+    QCOMPARE(namedIn(text->toHtml()).size(), 1);
+    QCOMPARE(diary.verticalScrollBar()->value(), top);
 }
 
 void PicturePages::standBelowWordsThatLeaveNoRoom() {
