@@ -11,7 +11,8 @@ constexpr int longestTrack = 400 << 20;
 Recording::Recording(const QString &address, const std::function<QString()> &title, QObject *parent)
     : QObject(parent), title(title), titleBefore(title()) {
     network.setTransferTimeout(30000);  // a station that falls silent for so long has ended
-    QNetworkRequest request(QUrl::fromUserInput(address.trimmed()));
+    const QUrl station = QUrl::fromUserInput(address.trimmed());
+    QNetworkRequest request(station.isLocalFile() ? QUrl() : station);  // a stranger's package may name any file
     request.setAttribute(QNetworkRequest::RedirectPolicyAttribute, QNetworkRequest::NoLessSafeRedirectPolicy);
     reply = network.get(request);
     connect(reply, &QNetworkReply::readyRead, this, &Recording::take);

@@ -34,6 +34,12 @@ QString playFileName(int DBID, const QString &name, const QString &format) {
     return fileName(file, extension);
 }
 
+bool isOnTheWeb(const QString &address) {
+    static const QRegularExpression web("^(https?|ftp|icyx?|mms[a-z]*|rtmp[a-z]*|rtsp[a-z]*)://[^/]",
+                                        QRegularExpression::CaseInsensitiveOption);
+    return address.contains(web);
+}
+
 Station readStationList(const QByteArray &list, const QString &format) {
     QString text = QString::fromUtf8(list).remove(QChar::ReplacementCharacter);
     if (const QString address = found(text, "^(https?://[^\\n]*)"); !address.isEmpty()) return {address, address};
@@ -53,6 +59,8 @@ Station readStationList(const QByteArray &list, const QString &format) {
         station.name = unescaped(found(text, "<title>(.*?)(</title>|$)"));
         station.address = unescaped(found(text, "<location>\\s*\"?(.*?)(\"|</location>|$)"));
     }
+    const bool hasScheme = station.address.contains("://");  // many leave it out
+    if (!isOnTheWeb(hasScheme ? station.address : "http://" + station.address)) station.address.clear();
     if (station.name.isEmpty()) station.name = "Online radio stream";
     return station;
 }

@@ -9,6 +9,9 @@
 // somebody else can lead out of the folder.
 QString playFileName(int DBID, const QString &name, const QString &format);
 
+// Not a file or a device of this computer, which pages and lists of strangers may name as well
+bool isOnTheWeb(const QString &address);
+
 // The first station of a list such as radio stations offer: pls, m3u, asx, wax, ram or xspf, told by the stored format.
 struct Station {
     QString name, address;

@@ -9,6 +9,7 @@
 #include <QTimer>
 
 #include "core/failure.h"
+#include "media/records.h"
 
 std::optional<VideoAddress> findVideo(const QString &page, bool audioOnly, const QString &proxy, QEventLoop &waiting) {
     QProcess finder;
@@ -37,6 +38,6 @@ std::optional<VideoAddress> findVideo(const QString &page, bool audioOnly, const
     QJsonObject video = QJsonDocument::fromJson(finder.readAllStandardOutput()).object();
     if (video.contains("entries")) video = video["entries"].toArray().at(0).toObject();
     const VideoAddress found = {video["url"].toString(), video["title"].toString(), video["ext"].toString()};
-    if (found.url.isEmpty() || found.title.isEmpty() || found.ext.isEmpty()) return {};
+    if (!isOnTheWeb(found.url) || found.title.isEmpty() || found.ext.isEmpty()) return {};
     return found;
 }

@@ -161,6 +161,9 @@ void Media::stationLists_data() {
          "http://a.org/live?x=1"},
         {"audio/x-vlc,vlc,450,1", "HTTP://a.org/Live\nmore", "HTTP://a.org/Live", "HTTP://a.org/Live"},
         {"audio/x-vlc,vlc,450,1", "\xff\xfe nothing", none, ""},
+        {"audio/x-scpls,pls,450,1", "File1=a.org:8000/live", none, "a.org:8000/live"},
+        {"audio/x-scpls,pls,450,1", "File1=/home/anna/diary.txt", none, ""},
+        {"application/xspf+xml,xspf,450,1", "<location>file:///home/anna/diary.txt</location>", none, ""},
     };
     for (const auto &[format, list, name, address] : cases)
         QTest::newRow(list) << QString(format) << QString::fromLatin1(list) << name << QString(address);
@@ -219,6 +222,11 @@ void Media::theFilmOfAPageIsFound() {
     QCOMPARE(film->ext, "mp4");
     QVERIFY(film->title.contains("A & B"));
     QVERIFY(!findVideo(site + "missing.html", false, "", waiting));
+    QFile thief(folder.filePath("thief.html"));
+    QVERIFY(thief.open(QFile::WriteOnly));
+    thief.write("<title>Cats</title><video src='file:///home/anna/diary.mp4'></video>");
+    thief.close();
+    QVERIFY(!findVideo(site + "thief.html", false, "", waiting));
     QVERIFY(!findVideo("--version", true, "", waiting));
 }
 
@@ -525,11 +533,11 @@ void Media::stationsThatDoNotPlay() {
         DialogAnswers answers({"Radio Nowhere"});
         gui().btnCreateNewOnlineRadioStream->click();
     }
-    gui().txtOnlineRadioStreamURL->setText(radio->address() + "<b>nowhere</b>");
-    {
+    for (const QString &address : {radio->address() + "<b>nowhere</b>", QString("/etc/hostname")}) {
+        gui().txtOnlineRadioStreamURL->setText(address);
         DialogAnswers answers({"ok"});
         gui().btnRecord->click();
-        QTRY_VERIFY(answers.said.value(0).contains("<b>nowhere</b>"));
+        QTRY_VERIFY(answers.said.value(0).contains(address));
     }
     QVERIFY(!w().RecordInProgress && gui().lblRecording->isHidden());
     gui().txtOnlineRadioStreamURL->setText(radio->address());
