@@ -187,6 +187,7 @@ void KavettaM::on_btnNewContact_clicked(bool) { Contact::CreateNewContact(*this)
 void KavettaM::on_btnSaveContact_clicked(bool) { save(*this, KVGui.tabContacts); }
 
 void KavettaM::on_btnContactsChangeImage_clicked(bool) {
+    if (openObject(KVGui.tabContacts) < 0) return message(*this, 3002);
     const QString path = QFileDialog::getOpenFileName(
         this, "Select an image or photo file....., choose the source location of the existing file ",
         firstFolder(LastUsedImportDir, QStandardPaths::PicturesLocation), "(*.gif *.jpg *.jpeg *.png *.tif *.tiff)");
