@@ -55,6 +55,8 @@ bool isPartOfTable(const QString &tag) {
     return tags.contains(tag);
 }
 
+bool isCell(const QString &tag) { return tag == "td" || tag == "th"; }
+
 const QString hidden = " display:none", lineOfTable = "<p style=\" margin:0px;\">";
 
 QSet<QString> hiddenClasses(const QVector<Tag> &tags) {
@@ -186,7 +188,8 @@ private:
             wordLength = 0;
             if (name != "br") picturesInParagraph = 0;
         }
-        if (leftOut.value("table") > 0 && isPartOfTable(name)) {
+        const bool hasTable = leftOut.value("table") == 0 && (name == "table" || !hasRow.isEmpty());
+        if (!hasTable && isPartOfTable(name)) {
             if (name == "table") ++leftOut[name];
             out += name == "tr" ? lineOfTable : " ";
             return;
@@ -206,10 +209,11 @@ private:
         tag.attributes.erase(std::remove_if(tag.attributes.begin(), tag.attributes.end(), isTooMuch),
                              tag.attributes.end());
         if (isOurs && isHeading(name)) makeParagraph(tag);
-        if (name == "table") hasRow << false;
-        if (!hasRow.isEmpty()) {
-            if ((name == "td" || name == "th") && !hasRow.last()) out += "<tr>";
-            if (name == "td" || name == "th" || name == "tr") hasRow.last() = true;
+        if (name == "table") {
+            hasRow << false;
+        } else if (isPartOfTable(name)) {
+            if (isCell(name) && !hasRow.last()) out += "<tr>";
+            hasRow.last() = isCell(name) || name == "tr";
         }
         if (name == "ul" || name == "ol") lists << List{tag, 0};
         if (name == "li" && !lists.isEmpty() && ++lists.last().items % 2000 == 0)  // Qt counts them again for each
@@ -228,8 +232,10 @@ private:
             --opened[tag];
         else if (!endsByItself(tag))
             return;
-        if (tag == "table" && !hasRow.isEmpty()) hasRow.removeLast();
-        if (tag == "tr" && !hasRow.isEmpty()) hasRow.last() = false;
+        if (tag == "table")
+            hasRow.removeLast();
+        else if (isPartOfTable(tag) && !isCell(tag) && !hasRow.isEmpty())
+            hasRow.last() = false;
         if ((tag == "ul" || tag == "ol") && !lists.isEmpty()) lists.removeLast();
         out += "</" + (isOurs && isHeading(tag) ? QString("p") : tag) + '>';
     }

@@ -224,6 +224,8 @@ void Hostile::textKeepsNobodyWaiting_data() {
     QTest::addColumn<QString>("html");
     QTest::newRow("tables in tables") << cell.repeated(40) + "<p>Word</p>";
     QTest::newRow("cells without a row") << QString("<table><td>Word</table>").repeated(30);
+    QTest::newRow("rows without a table") << QString("<tr><table><tr><td>Word</table>").repeated(30);
+    QTest::newRow("rows without an end") << QString("<table><tbody><tr><td>Word<tbody><td>Word</table>").repeated(30);
     QTest::newRow("a newsletter") << cell.repeated(8) + QString("<p>Some words and more</p>").repeated(200);
     QTest::newRow("wide cells") << "<table cellspacing=99999999 cellpadding=1e30><tr><td>Word</td></tr></table>";
     QTest::newRow("a cell across all") << QString("<table><tr><td colspan=9999 rowspan=9999>Word").repeated(20);
