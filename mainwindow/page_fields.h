@@ -9,7 +9,7 @@
 struct Page;
 class QTextEdit;
 
-// What the user can set on a page: texts, fields, boxes and lists. For pages.cpp, which alone changes what a page holds.
+// What the user can set on a page: texts, fields, boxes and lists. Only pages.h changes what it holds.
 
 QVector<QTextEdit *> texts(const QWidget *page);
 QVector<QWidget *> fields(const QWidget *page);  // all but long texts: those count their changes themselves

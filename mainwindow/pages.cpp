@@ -138,20 +138,20 @@ void showHint(const QWidget *page) {
             text->setProperty(hint, openObject(page) > 0 ? write : begin);
 }
 
-void noteFields(QWidget *widget, int DBID, const QVector<QWidget *> &waiting = {}) {
-    widget->setWhatsThis(QString::number(DBID));
-    setChanged(widget, nullptr);
-    for (QTextEdit *text : texts(widget)) text->document()->setModified(false);
-    for (QWidget *field : fields(widget))
-        if (!waiting.contains(field)) setStored(field);
-    showHint(widget);
+void noteFields(const Page &page, int DBID) {
+    page.widget->setWhatsThis(QString::number(DBID));
+    setChanged(page.widget, nullptr);
+    for (QTextEdit *text : texts(page.widget)) text->document()->setModified(false);
+    for (QWidget *field : fields(page.widget))
+        if (!page.waiting.contains(field)) setStored(field);
+    showHint(page.widget);
 }
 
 // The page is as this version is stored. Changes are counted from here on.
 void note(KavettaM &w, const Page &page, int DBID, const Version &stored) {
     if (DBID != openObject(page.widget))
         for (QTextEdit *text : texts(page.widget)) text->document()->clearUndoRedoStacks();
-    noteFields(page.widget, DBID, page.waiting);
+    noteFields(page, DBID);
     page.widget->setProperty(notedVersion, QVariant::fromValue(stored));
     page.widget->setProperty(changedTwice, {});
     emit w.pageSettled(page.widget);
@@ -162,8 +162,6 @@ void place(KavettaM &w, const Page &page, int DBID, const Fill &fill, const Vers
     {
         const Quiet quiet(page.widget);
         emptyFields(page);
-        for (QWidget *words : page.waiting)
-            if (auto *field = qobject_cast<QLineEdit *>(words)) field->clear();
         if (page.save) closeFields(page, DBID <= 0);
         fill();
         for (QWidget *words : page.waiting) setStored(words);  // what is proposed there isn't unsaved
@@ -271,7 +269,7 @@ bool store(KavettaM &w, const Page &page) {
     if (stored == before) {
         note(w, page, stored, versionOf(w, page, stored));
     } else {  // a copy of a sent mail, in which the caret stays where the user is writing
-        noteFields(page.widget, stored, page.waiting);
+        noteFields(page, stored);
         takeIn(w, page, versionOf(w, page, stored));
     }
     return showAnew(w), true;
