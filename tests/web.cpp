@@ -22,6 +22,8 @@ public slots:
 private slots:
     void initTestCase();
     void aServerAtHomeNeedsNoWeb();
+    void theFirstAnswerHasAnEnd_data();
+    void theFirstAnswerHasAnEnd();
     void pagesAreShown();
     void pagesStartNoProgramsAndReadNoFiles();
     void answersOfFormsKeepTheirRules();
@@ -121,6 +123,50 @@ void Web::aServerAtHomeNeedsNoWeb() {
     QTRY_COMPARE_WITH_TIMEOUT(gui().wkit1->title(), QString("With scripts"), 15000);
     gui().wkit1->load(home + "home.bin");
     QTRY_COMPARE_WITH_TIMEOUT(db().value("select count(*) from binObj where binSize = 2345"), QVariant(1), 15000);
+}
+
+void Web::theFirstAnswerHasAnEnd_data() {
+    QTest::addColumn<QByteArray>("answer");  // of a proxy, which then goes on for ever
+    QTest::addColumn<bool>("isOnline");
+    const QByteArray refusal = "HTTP/1.1 407 No\r\nProxy-Authenticate: ",
+                     page = "\r\nContent-Length: 99999999999\r\n\r\n";
+    QTest::newRow("a page") << "HTTP/1.1 200 OK" + page << true;
+    QTest::newRow("a header") << QByteArray("HTTP/1.1 200 OK\r\nX: ") << true;
+    QTest::newRow("no web") << QByteArray("xxxx") << false;
+    QTest::newRow("a wrong password") << refusal + "Basic realm=\"a\"" + page << false;
+    QTest::newRow("a login of another kind") << refusal + "NTLM" + page << true;
+}
+
+void Web::theFirstAnswerHasAnEnd() {
+    QFETCH(QByteArray, answer);
+    QFETCH(bool, isOnline);
+    QTcpServer endless;
+    endless.listen(QHostAddress::LocalHost);
+    qint64 sent = 0;
+    QByteArray asked;
+    connect(&endless, &QTcpServer::newConnection, &endless, [&] {
+        QTcpSocket *peer = endless.nextPendingConnection();
+        connect(peer, &QTcpSocket::readyRead, peer, [&, peer] {
+            asked += peer->readAll();
+            if (asked.endsWith("\r\n\r\n")) peer->write(answer);
+        });
+        connect(peer, &QTcpSocket::bytesWritten, peer, [&, peer](qint64 count) {
+            sent += count;
+            if (sent < 200 << 20) peer->write(QByteArray(1 << 16, 'x'));
+        });
+    });
+    const QString proxyFile = "KavettaProxy.cfg";
+    QVERIFY(QFile::rename(proxyFile, "later"));
+    const auto back = qScopeGuard([&] { QFile::remove(proxyFile), QFile::rename("later", proxyFile); });
+    write("program/" + proxyFile, QString("kim,secret,127.0.0.1,%1").arg(endless.serverPort()).toUtf8());
+    DialogAnswers answers(isOnline ? QStringList() : QStringList{"ok"});
+    start();
+    if (isOnline) QTRY_VERIFY(w().InternetConnection);
+    if (!isOnline) QTRY_COMPARE(gui().stabWeb->tabText(0), QString("No Internet connection"));
+    QVERIFY(asked.startsWith("GET http://"));
+    QVERIFY(asked.contains("\r\nProxy-Authorization: Basic " + QByteArray("kim:secret").toBase64()));
+    QTest::qWait(500);
+    QVERIFY2(sent < 20 << 20, qPrintable(QString::number(sent)));
 }
 
 void Web::pagesAreShown() {

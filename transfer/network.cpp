@@ -1,8 +1,8 @@
 #include "transfer/network.h"
 
-#include <QNetworkAccessManager>
 #include <QNetworkProxy>
-#include <QNetworkReply>
+#include <QTcpSocket>
+#include <QTimer>
 #include <QWebEngineProfile>
 #include <QWebEngineSettings>
 
@@ -49,30 +49,64 @@ static void tellOffline(KavettaM &w) {
     message(w, 3066);
 }
 
+// Asks for a page, by both kinds of network addresses at once. That somebody answers is enough: in a strange network it
+// can be anybody, who never ends, so that only his first words are read.
+static void askTheWeb(KavettaM &w, const std::function<void(bool answers)> &then) {
+    const int enough = 16 * 1024, patience = 8000;
+    const QNetworkProxy proxy = QNetworkProxy::applicationProxy();
+    const bool asksProxy = proxy.type() == QNetworkProxy::HttpProxy, hasLogin = !proxy.user().isEmpty();
+    QByteArray question = "GET " + (asksProxy ? probeAddress.toEncoded() : "/") +
+                          " HTTP/1.1\r\nHost: " + probeAddress.host().toLatin1() +
+                          "\r\nUser-Agent: Mozilla/5.0\r\nConnection: close\r\n";
+    if (asksProxy && hasLogin)
+        question +=
+            "Proxy-Authorization: Basic " + (proxy.user() + ':' + proxy.password()).toUtf8().toBase64() + "\r\n";
+    auto *ways = new QObject(&w);
+    for (const auto protocol : {QAbstractSocket::IPv4Protocol, QAbstractSocket::IPv6Protocol}) {
+        auto *socket = new QTcpSocket(ways);
+        socket->setReadBufferSize(enough);
+        const auto judge = [=] {
+            const QByteArray answer = socket->peek(enough).toLower();
+            const int status = answer.startsWith("http/") ? answer.mid(9, 3).toInt() : 0;
+            // One that takes no plain login gets another one from the web pages.
+            const bool isFirm = status != 407 || !hasLogin || answer.contains("proxy-authenticate: basic");
+            const bool answers = status > 0 && (status < 400 || !isFirm);
+            socket->disconnect();
+            socket->setParent(nullptr);
+            socket->deleteLater();
+            if (!answers && !ways->children().isEmpty()) return;  // the other one may
+            delete ways;
+            then(answers);
+        };
+        QObject::connect(socket, &QTcpSocket::connected, socket, [=] { socket->write(question + "\r\n"); });
+        QObject::connect(socket, &QTcpSocket::readyRead, socket, [=] {
+            if (socket->bytesAvailable() >= enough || socket->peek(enough).contains("\r\n\r\n")) judge();
+        });
+        QObject::connect(socket, &QTcpSocket::errorOccurred, socket, judge);  // also when the other side has ended
+        QTimer::singleShot(patience, socket, judge);
+        QTimer::singleShot(0, socket, [=] {
+            if (asksProxy) socket->setProxy(QNetworkProxy::NoProxy);
+            socket->connectToHost(asksProxy ? proxy.hostName() : probeAddress.host(), asksProxy ? proxy.port() : 80,
+                                  QTcpSocket::ReadWrite, protocol);
+        });
+    }
+}
+
 void InternetMgr::probeAtStart(KavettaM &w) {
     setUpWebViews(w);
     const bool throughProxy = !w.MovieDLProxy.isEmpty();
     w.InternetConnection = false;
-    auto *network = new QNetworkAccessManager(&w);
-    network->setTransferTimeout(8000);
-    QNetworkReply *reply = network->get(QNetworkRequest(probeAddress));
-    // That somebody answers is enough: in a strange network it can be anybody, who never ends.
-    reply->setReadBufferSize(4096);
-    QObject::connect(reply, &QNetworkReply::metaDataChanged, reply, &QNetworkReply::abort, Qt::QueuedConnection);
-    QObject::connect(reply, &QNetworkReply::finished, &w, [&w, network, reply, throughProxy] {
-        const int status = reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt();
-        w.InternetConnection = status > 0 && status < 400;
-        network->deleteLater();
+    askTheWeb(w, [&w, throughProxy](bool answers) {
+        w.InternetConnection = answers;
         guard(w, [&] {
-            if (w.InternetConnection) {
+            if (answers) {
                 showEmptyPages(w);
                 const QNetworkProxy proxy = QNetworkProxy::applicationProxy();
                 if (proxy.type() == QNetworkProxy::Socks5Proxy && !proxy.user().isEmpty()) message(w, 4003);
                 return;
             }
             w.KVGui.mnuKavetta->setVisible(!w.fullScreen);
-            if (!throughProxy) return;
-            tellOffline(w);
+            if (throughProxy) tellOffline(w);
         });
     });
 }
