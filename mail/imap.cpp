@@ -48,12 +48,13 @@ bool ImapClient::append(const QString &folder, const QByteArray &message) {
 }
 
 QVector<uint> ImapClient::search(const QByteArray &criteria) {
-    const int most = 1'000'000;  // whatever the server says
     QVector<uint> uids;
     for (const Line &line : expectOk(run("UID SEARCH " + criteria)).lines)
-        for (int at = line.text.startsWith("SEARCH") ? 6 : -1; at >= 0 && uids.size() < most;
-             at = line.text.indexOf(' ', at + 1))
-            if (const uint uid = numberAfter(line.text.mid(at, 12), " ")) uids << uid;
+        for (int at = line.text.startsWith("SEARCH") ? 6 : -1; at >= 0; at = line.text.indexOf(' ', at + 1))
+            if (const uint uid = numberAfter(line.text.mid(at, 12), " ")) {
+                uids << uid;
+                connection.expectMails(uids.size());
+            }
     return uids;
 }
 

@@ -115,6 +115,10 @@ void LineClient::checkSize() {
     if (answered + 64 * lines > mostOfAnswer) lost(server + " sends more than a mail can hold.");
 }
 
+void LineClient::expectMails(qint64 count) {
+    if (count > 1'000'000) lost(server + " tells of more mails than a mailbox can hold.");
+}
+
 void LineClient::lost(const QString &reason) {
     const Failure failure(reason);
     socket.abort();

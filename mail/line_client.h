@@ -27,6 +27,7 @@ public:
     QByteArray readLine(int limit = 64 * 1024);       // without its end; a longer one ends the connection
     QByteArray read(int count);                       // of a mail, for instance, which takes its time
     void announce(int count) { announced += count; }  // the same for lines that follow
+    void expectMails(qint64 count);                   // in a mailbox; what no mailbox holds ends the connection
 
     // What was received makes no sense: ends the connection too.
     [[noreturn]] void lost(const QString &reason);

@@ -13,14 +13,13 @@ void Pop3Client::login(const QString &name, const QString &password) {
 }
 
 int Pop3Client::count() {
-    const int most = 1'000'000;  // whatever the server says
-    return qBound(0, run("STAT").split(' ').value(0).toInt(), most);
+    const qint64 told = qMax(qint64(0), run("STAT").split(' ').value(0).toLongLong());
+    connection.expectMails(told);
+    sizes = list("LIST");
+    return int(sizes.isEmpty() ? told : qMin(told, qint64(sizes.size())));
 }
 
-QHash<int, QByteArray> Pop3Client::uniqueNames() {
-    sizes = list("LIST");
-    return list("UIDL");
-}
+QHash<int, QByteArray> Pop3Client::uniqueNames() { return list("UIDL"); }
 
 QHash<int, QByteArray> Pop3Client::list(const QByteArray &command) {
     QHash<int, QByteArray> values;
@@ -34,6 +33,7 @@ QHash<int, QByteArray> Pop3Client::list(const QByteArray &command) {
         if (line == ".") return values;
         const int blank = line.indexOf(' ');
         values[line.left(blank).toInt()] = line.mid(blank + 1);
+        connection.expectMails(values.size());
     }
 }
 

@@ -9,7 +9,7 @@
 //
 //     Pop3Client pop3(host, port, LineClient::Tls);
 //     pop3.login(name, password);
-//     for (int number = 1; number <= pop3.count(); ++number) store(pop3.fetch(number).text);
+//     for (int number = pop3.count(); number > 0; --number) store(pop3.fetch(number).text);
 //     pop3.quit();
 class Pop3Client {
 public:
@@ -21,7 +21,7 @@ public:
     bool isOpen() const { return connection.isOpen(); }
 
     void login(const QString &name, const QString &password);
-    int count();
+    int count();                           // of the mails that it lists
     QHash<int, QByteArray> uniqueNames();  // which the mails keep in other sessions; nothing from servers without them
 
     struct Mail {

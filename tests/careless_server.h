@@ -12,6 +12,7 @@ public:
     QList<QByteArray> mails;
     bool deletes = true;  // or refuses to, at the end
     bool answers = true;  // or says nothing when somebody comes
+    qint64 boast = 0;     // as many mails more does it tell of than it lists
     int pause = 0;        // before each mail, in milliseconds
     int waitsAt = 0;      // the number of a mail that it keeps back until goOn()
 
@@ -50,7 +51,7 @@ private:
     QByteArray answerTo(const QList<QByteArray> &words) {
         const int number = words.value(1).toInt();
         const QByteArray &command = words[0];
-        QByteArray text = "+OK " + QByteArray::number(mails.size()) + "\r\n";
+        QByteArray text = "+OK " + QByteArray::number(mails.size() + boast) + "\r\n";
         if (command == "LIST" || command == "UIDL") {
             for (int i = 1; i <= mails.size(); ++i)
                 text += QByteArray::number(i) + ' ' + QByteArray::number(command == "UIDL" ? i : mails[i - 1].size()) +

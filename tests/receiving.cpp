@@ -27,6 +27,7 @@ private slots:
     void whatCantBeStoredStaysOnTheServer_data();
     void whatCantBeStoredStaysOnTheServer();
     void carelessServer();
+    void millionsOfMailsAreNone();
     void aSenderCantTakeTheNumberOfAnotherMail();
     void leavesWhatOthersMarkedAsDeleted();
     void onlyOneAtATime();
@@ -445,6 +446,20 @@ void Receiving::carelessServer() {
     QCOMPARE(receive().last(), success);
     QCOMPARE(tree(1), QStringList({"a", " 1", " 2", " 3"}));
     QCOMPARE(server.mails.size(), 0);
+}
+
+void Receiving::millionsOfMailsAreNone() {
+    CarelessServer server;
+    server.mails = {"From: a@x.org\r\nSubject: 1\r\n\r\nWords\r\n"};
+    setAccount({{"maPOP3Server", "127.0.0.1"}, {"maPOP3Port", server.serverPort()}, {"maUsePOP3SSL", "N"}});
+    for (const qint64 many : {5'000'000LL, 99'000'000'000LL}) {
+        server.boast = many;
+        QVERIFY(receive().last().contains("more mails than a mailbox can hold"));
+        QCOMPARE(tree(1), QStringList());
+    }
+    server.boast = 900'000;
+    QCOMPARE(receive().last(), success);
+    QCOMPARE(tree(1), QStringList({"a", " 1"}));
 }
 
 void Receiving::leavesWhatOthersMarkedAsDeleted() {
