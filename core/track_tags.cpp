@@ -227,8 +227,7 @@ QString textForm(const Frame &frame) {
 
 }  // namespace
 
-template <class File>
-static TrackTags tagsOf(File &file) {
+TrackTags readTrackTags(QIODevice &file) {
     try {
         const Reader tag(file);
         // A comment becomes the notes of the track, where a stranger's HTML could lead to files of the user's.
@@ -239,9 +238,6 @@ static TrackTags tagsOf(File &file) {
         return {};
     }
 }
-
-TrackTags readTrackTags(const QString &path) { return tagsOf(path); }
-TrackTags readTrackTags(QIODevice &file) { return tagsOf(file); }
 
 Reader::Reader(const QString &path) {
     QFile input(path);

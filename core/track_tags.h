@@ -18,7 +18,6 @@ namespace KavettaL1 {
 struct TrackTags {
     QString performer, title, album, genre, comment;
 };
-TrackTags readTrackTags(const QString &path);
 TrackTags readTrackTags(QIODevice &file);
 
 // A tag that the reader refuses. Other failures (input, decompression, decoding) are a plain Failure.

@@ -1,7 +1,11 @@
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <QDropEvent>
 #include <QMimeData>
+#include <atomic>
+#include <thread>
 
 #include "core/formats.h"
 #include "core/kinds.h"
@@ -20,6 +24,7 @@ private slots:
     void init() { folder.reset(new QTemporaryDir); }
     void filesOfAllKindsArrive();
     void theWatchedFolderLosesNothing();
+    void othersCantSwapAFileForALink();
     void editsInOtherProgramsComeBack();
     void editsOutliveTheEnd();
     void editsOutliveACrash();
@@ -83,6 +88,17 @@ private:
         const QStringList files = QDir(tmpDir()).entryList({QString("_tmpKV_%1_*").arg(DBID)});
         return {DBID, tmpDir() + files.value(0)};
     }
+
+    struct Patience : QTimer {  // accepts all boxes
+        Patience() {
+            ++DialogAnswers::alive;
+            callOnTimeout([] {
+                if (auto *box = qobject_cast<QDialog *>(QApplication::activeModalWidget())) box->accept();
+            });
+            start(20);
+        }
+        ~Patience() override { --DialogAnswers::alive; }
+    };
 
     std::unique_ptr<QTemporaryDir> folder;
 };
@@ -217,6 +233,33 @@ void Files::theWatchedFolderLosesNothing() {
     QVERIFY(!imported("diary.txt"));
     for (const QString &left : {lock, backup, packed, folder->filePath("large.iso")})
         QVERIFY2(QFile::exists(left), qPrintable(left));
+}
+
+void Files::othersCantSwapAFileForALink() {
+    start();
+    watchFolder();
+    const QTemporaryDir home, others;
+    const QByteArray diary = QFile::encodeName(write(home.filePath("diary"), "Dear diary")),
+                     letter = QFile::encodeName(write(others.filePath("letter"), "Dear Anna ")),
+                     next = QFile::encodeName(others.filePath("next"));
+    const timespec longAgo[2] = {{1'000'000'000, 0}, {1'000'000'000, 0}};
+    for (const QByteArray &file : {diary, letter}) utimensat(AT_FDCWD, file, longAgo, 0);
+    std::atomic<bool> over = false;
+    std::thread thief([&] {
+        for (int i = 0; !over; ++i) {
+            unlink(next);
+            i % 2 ? link(letter, next) : symlink(diary, next);
+            rename(next, QFile::encodeName(folder->filePath(QString("letter %1.txt").arg(i / 99 % 99))));
+        }
+    });
+    const auto end = qScopeGuard([&] { over = true, thief.join(); });
+    const Patience patience;  // with the boxes that tell of it
+    openWithFastWatch();
+    const auto count = [&](const char *text) {
+        return db().value("select count(*) from binObj where binData = :text", {{"text", QByteArray(text)}}).toInt();
+    };
+    QTRY_VERIFY_WITH_TIMEOUT(count("Dear Anna ") > 9, 30000);
+    QCOMPARE(count("Dear diary"), 0);
 }
 
 void Files::editsInOtherProgramsComeBack() {

@@ -178,7 +178,8 @@ private slots:
         QCOMPARE(QProcess::execute("mid3v2", {"-a", "Die \u00c4rzte", "-t", "Zu sp\u00e4t", "-A", "Debil", "-g", "Punk",
                                               "-c", "Notiz:Sch\u00f6n \u266b", path}),
                  0);
-        const TrackTags tags = readTrackTags(path);
+        QVERIFY(file.open(QIODevice::ReadWrite));
+        const TrackTags tags = readTrackTags(file);
         QCOMPARE(tags.performer, "Die \u00c4rzte");
         QCOMPARE(tags.title, "Zu sp\u00e4t");
         QCOMPARE(tags.album, "Debil");
@@ -186,8 +187,8 @@ private slots:
         QCOMPARE(tags.comment, "Sch\u00f6n \u266b");
 
         QVERIFY(file.resize(60));
-        QCOMPARE(readTrackTags(path).title, "");
-        QCOMPARE(readTrackTags(folder.path()).title, "");
+        file.seek(0);
+        QCOMPARE(readTrackTags(file).title, "");
     }
 
     void commentsAsText_data() {

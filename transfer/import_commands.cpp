@@ -34,12 +34,12 @@ QString existingPath(const QString &path) {
 
 // What a folder's import brings in stays with the roots; all else belongs to the item that it was imported into. A mail
 // takes a film along only as a file like any other.
-Object store(Database &db, const QString &path, int parent, bool isOwned, bool isMail) {
+Object store(Database &db, const FileToRead &file, int parent, bool isOwned, bool isMail) {
     // By the type: a list of stations is called audio too, but is a file like any other.
-    const int type = GetFormatType(GetFileExtension(QFileInfo(path).fileName()).remove('.')).EntryType;
-    if (isMovie(type) && !isMail) return ImportVideoTrack(db, path, parent);
-    return isTrack(type) ? ImportAudioTrack(db, path, parent, isOwned ? parent : int(Root::Tracks))
-                         : ImportImageFile(db, path, parent, isOwned ? parent : int(Root::Images));
+    const int type = GetFormatType(GetFileExtension(QFileInfo(file.path).fileName()).remove('.')).EntryType;
+    if (isMovie(type) && !isMail) return ImportVideoTrack(db, file, parent);
+    return isTrack(type) ? ImportAudioTrack(db, file, parent, isOwned ? parent : int(Root::Tracks))
+                         : ImportImageFile(db, file, parent, isOwned ? parent : int(Root::Images));
 }
 
 constexpr int itsOwnPlace = 0;  // as a parent: each file goes where new things of its kind do
@@ -99,9 +99,10 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
             const QTreeWidgetItem *into = KVGui.tvKavetta->find(place);
             const bool isMail = into && itemType(into) == Entry::Email;
             const auto addFiles = Encrypt::filesFor(*this, place);
+            const FileToRead toRead(path, !FilesFromWatchDir.contains(path));
             const auto add = [&](Database &db) {
                 addFiles(db, [&] {
-                    together << StoredFile{store(db, path, place, !flgImportDirIsRunning, isMail), given, path};
+                    together << StoredFile{store(db, toRead, place, !flgImportDirIsRunning, isMail), given, path};
                 });
             };
             if (db.isChanging()) return add(db);  // with other small ones

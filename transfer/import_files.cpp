@@ -1,8 +1,14 @@
 #include "transfer/import_files.h"
 
+#include <QBuffer>
 #include <QDateTime>
 #include <QDir>
 #include <QFileInfo>
+#ifdef Q_OS_LINUX
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#endif
 
 #include "core/formats.h"
 #include "core/names.h"
@@ -16,13 +22,30 @@ QString firstFolder(const QString &lastUsed, QStandardPaths::StandardLocation ot
     return QDir::homePath();
 }
 
-QByteArray readWholeFile(const QString &path, qint64 limit) {
+bool openFile(QFile &file) {
+#ifdef Q_OS_LINUX
+    // Looked at first, since a pipe keeps whoever opens it waiting, and then opened by what was found.
+    const int found = open(QFile::encodeName(file.fileName()), O_PATH | O_NOFOLLOW | O_CLOEXEC);
+    struct stat kind;
+    const bool isFile = found >= 0 && fstat(found, &kind) == 0 && S_ISREG(kind.st_mode);
+    const int handle = isFile ? open(("/proc/self/fd/" + QByteArray::number(found)), O_RDONLY | O_CLOEXEC) : -1;
+    if (found >= 0) close(found);
+    if (found >= 0 && !isFile) errno = ELOOP;  // as the system refuses links
+    return handle >= 0 && file.open(handle, QFile::ReadOnly, QFile::AutoCloseHandle);
+#else
+    return !QFileInfo(file).isSymLink() && file.open(QFile::ReadOnly);
+#endif
+}
+
+QByteArray readWholeFile(const FileToRead &toRead, qint64 limit) {
+    const QString &path = toRead.path;
     const QFileInfo before(path);
     if (!before.exists()) throw Refused("It is not there any more.");
     if (!before.isFile()) throw Refused("This is no file that can be stored.");
     if (before.size() > limit) throw Refused(GetMsgText(3058));
     QFile file(path);
-    if (!file.open(QFile::ReadOnly)) throw Refused("It can't be read: " + file.errorString() + '.');
+    if (!(toRead.mayBeLink ? file.open(QFile::ReadOnly) : openFile(file)))
+        throw Refused("It can't be read: " + qt_error_string() + '.');
     const QByteArray bytes = file.read(limit + 1);
     if (file.error() != QFile::NoError) throw Refused("It can't be read: " + file.errorString() + '.');
     const QFileInfo after(path);
@@ -33,9 +56,9 @@ QByteArray readWholeFile(const QString &path, qint64 limit) {
 
 static QString nameInTree(const QString &path) { return QFileInfo(path).fileName().replace('\n', ' '); }
 
-Object ImportImageFile(Database &db, const QString &path, int parent, int owner) {
-    const QString name = QFileInfo(path).fileName(), now = timeStamp();
-    const QByteArray bytes = readWholeFile(path);
+Object ImportImageFile(Database &db, const FileToRead &file, int parent, int owner) {
+    const QString &path = file.path, name = QFileInfo(path).fileName(), now = timeStamp();
+    const QByteArray bytes = readWholeFile(file);
     // A package is one whatever it is called: names lose their endings on the way from one person to another.
     const Format format = GetFormatType(isPackage(bytes.left(200)) ? "_kvpackage" : GetFileExtension(name).remove('.'));
     const int type = isMovie(format.EntryType) ? int(Entry::AnyFile) : format.EntryType;
@@ -50,21 +73,23 @@ Object ImportImageFile(Database &db, const QString &path, int parent, int owner)
                       {"binData", bytes}});
 }
 
-Object ImportAudioTrack(Database &db, const QString &path, int parent, int owner) {
-    const QString file = QFileInfo(path).fileName(), now = timeStamp();
-    const Format format = GetFormatType(GetFileExtension(file));
+Object ImportAudioTrack(Database &db, const FileToRead &file, int parent, int owner) {
+    const QString &path = file.path, name = QFileInfo(path).fileName(), now = timeStamp();
+    const Format format = GetFormatType(GetFileExtension(name));
     const qint64 largestValue = 999000000;  // of the database itself; long recordings get all of it
-    const QByteArray bytes = readWholeFile(path, largestValue);
-    QString title = file, artist = file, album = "_", genre = "music", notes = "Imported by Kavetta on " + now;
+    QByteArray bytes = readWholeFile(file, largestValue);
+    QString title = name, artist = name, album = "_", genre = "music", notes = "Imported by Kavetta on " + now;
     if (format.FileExt == ".mp3") {
-        const KavettaL1::TrackTags tags = KavettaL1::readTrackTags(path);
+        QBuffer track(&bytes);
+        track.open(QBuffer::ReadOnly);
+        const KavettaL1::TrackTags tags = KavettaL1::readTrackTags(track);
         const auto known = [](const QString &tag, const QString &otherwise) {
-            const QString name = NameSanatize(tag);
-            return name.isEmpty() || name == "None" ? otherwise : name;
+            const QString text = NameSanatize(tag);
+            return text.isEmpty() || text == "None" ? otherwise : text;
         };
-        title = known(tags.title, file);
-        artist = known(tags.performer, file);
-        album = known(tags.album, file);
+        title = known(tags.title, name);
+        artist = known(tags.performer, name);
+        album = known(tags.album, name);
         genre = known(tags.genre, "Music");
         if (!tags.comment.isEmpty()) notes = tags.comment;
     }
@@ -83,10 +108,10 @@ Object ImportAudioTrack(Database &db, const QString &path, int parent, int owner
                       {"toData", bytes}});
 }
 
-Object ImportVideoTrack(Database &db, const QString &path, int parent) {
-    const QString name = FileSanatize(QFileInfo(path).fileName()), now = timeStamp();
+Object ImportVideoTrack(Database &db, const FileToRead &file, int parent) {
+    const QString &path = file.path, name = FileSanatize(QFileInfo(path).fileName()), now = timeStamp();
     const Format format = GetFormatType(GetFileExtension(QFileInfo(path).fileName()));
-    const QByteArray bytes = readWholeFile(path);
+    const QByteArray bytes = readWholeFile(file);
     return addObject(db, parent, format.EntryType, nameInTree(path),
                      {{"voBelongsToID", Root::Tracks},
                       {"voDisplayName", name},

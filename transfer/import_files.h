@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QFile>
 #include <QStandardPaths>
 #include <QStringList>
 
@@ -18,11 +19,20 @@ public:
 // in a folder that he has never seen.
 QString firstFolder(const QString &lastUsed, QStandardPaths::StandardLocation otherwise = QStandardPaths::HomeLocation);
 
+// Where others can write, a file may become a link to somewhere else just before it is read.
+struct FileToRead {
+    FileToRead(const QString &path, bool mayBeLink = true) : path(path), mayBeLink(mayBeLink) {}
+    QString path;
+    bool mayBeLink;
+};
+bool openFile(QFile &file);  // to read it; false for a link and for what is no file, say a pipe without an end
+
 // Each hangs below its parent in the tree, which needn't be its owner.
-Object ImportImageFile(Database &db, const QString &path, int parent, int owner = Root::Images);   // of any kind
-Object ImportAudioTrack(Database &db, const QString &path, int parent, int owner = Root::Tracks);  // named by its tags
-Object ImportVideoTrack(Database &db, const QString &path, int parent);  // the tracks' root owns it
+Object ImportImageFile(Database &db, const FileToRead &file, int parent, int owner = Root::Images);  // of any kind
+Object ImportAudioTrack(Database &db, const FileToRead &file, int parent,
+                        int owner = Root::Tracks);                          // named by its tags
+Object ImportVideoTrack(Database &db, const FileToRead &file, int parent);  // the tracks' root owns it
 void MakeBinDataBelongTo(Database &db, int binID, int binBelongsToID);
 
 // The whole file, unless it is too large for the database or another program is still writing to it.
-QByteArray readWholeFile(const QString &path, qint64 limit = largestFile);
+QByteArray readWholeFile(const FileToRead &toRead, qint64 limit = largestFile);

@@ -88,7 +88,7 @@ void waitUntilWritten(KavettaM &w, const QString &path) {
 bool isBeingWritten(const QString &path) {
 #ifdef Q_OS_LINUX
     QFile file(path);
-    if (!file.open(QFile::ReadOnly)) return false;
+    if (!openFile(file)) return false;
     // The system grants a lease for reading only while nobody writes. Someone who comes right now costs a signal.
     fcntl(file.handle(), F_SETSIG, SIGURG);
     if (fcntl(file.handle(), F_SETLEASE, F_RDLCK) != 0) return errno == EAGAIN;
@@ -105,7 +105,7 @@ bool isDatabase(const QString &path) {
     for (const QString ending : {"-journal", "-wal", "-shm"})
         if (path.endsWith(ending) && isDatabase(path.chopped(ending.size()))) return true;
     QFile file(path);
-    return file.open(QFile::ReadOnly) && file.read(15) == "SQLite format 3";
+    return openFile(file) && file.read(15) == "SQLite format 3";
 }
 
 // Whether the file holds something else than its object. What is encrypted by now is not uncovered again.
