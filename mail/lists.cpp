@@ -92,19 +92,12 @@ int objectOf(const QTreeWidget *view) {  // of the current row; -1 for a group
     return row && row->data(0, IdRole).isValid() ? itemId(row) : -1;
 }
 
-// The item in the tree of what the current row shows. While mails are received they hang nowhere yet, and all that have
-// come get their items: one alone would leave its files without any if the mail program died.
+// The item in the tree of what the current row shows. While mails are received they hang nowhere yet.
 QTreeWidgetItem *goToCurrent(KavettaM &w, const QTreeWidget *view) {
     const int DBID = objectOf(view);
     if (DBID <= 0) return nullptr;
     ObjectTree &tree = *w.KVGui.tvKavetta;
-    if (!tree.find(DBID)) {
-        Database db(w.DBName);
-        QVector<NewTreeRow> missing;
-        for (const NewTreeRow &item : db.transaction([&] { return Received::missingItems(db); }, "begin"))
-            if (!tree.find(item.row.id)) missing << item;
-        showBelow(w, missing);
-    }
+    if (!tree.find(DBID)) Mail::showWhatCame(w);
     QTreeWidgetItem *item = tree.find(DBID);
     if (item) tree.goTo(item);
     return item;
@@ -236,6 +229,15 @@ void Mail::refreshLists(KavettaM &w) {
     fillAnew(gui.tvInbox, gui.txtSearchInbox, w.InboxFound, [&] { ShowInbox(w, Show(w.InboxDays)); });
     fillAnew(gui.tvOutbox, gui.txtSearchOutbox, w.OutboxFound, [&] { ShowOutbox(w, Show(w.OutboxDays)); });
     fillShown(w);
+}
+
+// All of them get their items: one alone would leave its files without any if the mail program died.
+void Mail::showWhatCame(KavettaM &w) {
+    Database db(w.DBName);
+    QVector<NewTreeRow> missing;
+    for (const NewTreeRow &item : db.transaction([&] { return Received::missingItems(db); }, "begin"))
+        if (!w.KVGui.tvKavetta->find(item.row.id)) missing << item;
+    showBelow(w, missing);
 }
 
 void Mail::connectPages(KavettaM &w) {

@@ -88,6 +88,7 @@ enum class Show { AllMonth, ToDay, DateSelected };
 void ShowInbox(KavettaM &w, Show days);
 void ShowOutbox(KavettaM &w, Show days);
 void refreshLists(KavettaM &w);   // after new mail has come
+void showWhatCame(KavettaM &w);   // in the tree, too, without the end of a run
 void connectPages(KavettaM &w);   // keys and what follows a look at a page
 void takeMailLinks(KavettaM &w);  // "mailto:" begins a letter from now on
 

@@ -276,13 +276,11 @@ void KavettaM::ReceiveMailStatus() {
     RecvMailStatTimer.stop();
     KVGui.btnReceiveMail->setText("Receive");
     showProgress(KVGui.pbarEmailRecvStatus, 1, 100, failed ? 50 : 100);
-    if (failed) {  // what came before is taken in all the same
-        Database db(DBName);
-        Received::hangMissingItems(db);
-    }
     KVTree::takeInMails(*this);
+    if (failed) Mail::showWhatCame(*this);
     fillAgain(*this, {Entry::Contact, Entry::TimeItem});
     Mail::refreshLists(*this);
+    if (failed) Saves->save(Saver::Tree);  // or the user learns why it can't be
 }
 
 void KavettaM::on_btnSendEmail_clicked(bool) {

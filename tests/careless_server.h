@@ -42,6 +42,7 @@ public:
         for (QTcpSocket *peer : findChildren<QTcpSocket *>()) peer->write("+OK\r\n");
     }
 
+    bool isWaiting() const { return bool(held); }
     void goOn() {
         waitsAt = 0;
         if (held) std::exchange(held, {})();

@@ -61,6 +61,7 @@ private slots:
     void staysAsItWasSorted_data();
     void staysAsItWasSorted();
     void canBeStopped();
+    void showsWhatCameBeforeTheDiskWasFull();
     void endsWhenTheDriveIsGone();
     void asksForTheMissingPassword();
     void livesWhileServersAreTested();
@@ -184,6 +185,31 @@ void MailRuns::canBeStopped() {
     QTRY_VERIFY_WITH_TIMEOUT(!w().RecvMailStatTimer.isActive(), 30000);
     QVERIFY(mail());
     QCOMPARE(gui().btnReceiveMail->text(), "Receive");
+}
+
+void MailRuns::showsWhatCameBeforeTheDiskWasFull() {
+    server->waitsAt = 1;
+    receive();
+    QTRY_VERIFY_WITH_TIMEOUT(server->isWaiting(), 30000);
+    // Behind the highest number there is no place for a row, which SQLite reports in the same way.
+    db().run("create table last (number integer primary key autoincrement)");
+    db().run("insert into last values (9223372036854775807)");
+    for (const char *change : {"insert", "update", "delete"})
+        db().run(QString("create trigger %1_fails before %1 on TreeItems begin insert into last values (null); end")
+                     .arg(change));
+    server->goOn();
+    {
+        DialogAnswers answers({"ok"});
+        QTRY_COMPARE_WITH_TIMEOUT(answers.said.size(), 1, 30000);
+        QVERIFY(answers.said[0].contains("disk is full"));
+    }
+    QVERIFY(mail());
+    for (const char *change : {"insert", "update", "delete"}) db().run(QString("drop trigger %1_fails").arg(change));
+    for (int start = 0; start < 2; ++start) {
+        restart();
+        QCOMPARE(gui().tvKavetta->findItems("Hello", Qt::MatchRecursive).size(), 1);
+        QCOMPARE(mail()->parent()->text(0), "Ann");
+    }
 }
 
 void MailRuns::endsWhenTheDriveIsGone() {
