@@ -80,7 +80,7 @@ std::optional<InvoiceRecord> readInvoice(Database &db, int DBID) {
     return invoice;
 }
 
-bool saveInvoice(Database &db, const InvoiceRecord &invoice) {
+void saveInvoice(Database &db, const InvoiceRecord &invoice) {
     Values row = {{"invBelongsToID", invoice.invBelongsToID},
                   {"invTemplateID", invoice.invTemplateID},
                   {"invForMailID", invoice.invForMailID},
@@ -97,7 +97,7 @@ bool saveInvoice(Database &db, const InvoiceRecord &invoice) {
                   {"invHTMLBody", invoice.invHTMLBody}};
     for (int i = 0; i < 4; ++i)
         row << std::pair(QString("invCalcRow%1").arg(i + 1), QVariant(packLine(invoice.lines[i])));
-    return db.update("Invoices", {"invID", invoice.invID}, row) > 0;
+    db.update("Invoices", {"invID", invoice.invID}, row);
 }
 
 void calculate(InvoiceRecord &invoice) {

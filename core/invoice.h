@@ -32,7 +32,7 @@ struct InvoiceRecord {
 Values numberAndDates(int invoice);
 Object addInvoice(Database &db, int parent);
 std::optional<InvoiceRecord> readInvoice(Database &db, int DBID);
-bool saveInvoice(Database &db, const InvoiceRecord &invoice);  // false when it is no longer in the database
+void saveInvoice(Database &db, const InvoiceRecord &invoice);
 
 // Fills in the amounts and the totals. A line without price or units doesn't count. Throws a Failure where something is
 // no number; what was calculated before stays in the invoice.
@@ -56,7 +56,7 @@ QVector<Copy> writePageOfCopy(Database &db, int DBID);
 
 // What new invoices start with
 struct InvoiceDefaults {
-    QString currency, price, units, VAT, introduction;  // the last one is HTML
+    QString currency{}, price{}, units{}, VAT{}, introduction{};  // the last one is HTML
 };
 InvoiceDefaults readInvoiceDefaults(Database &db);
 void saveInvoiceDefaults(Database &db, const InvoiceDefaults &defaults);

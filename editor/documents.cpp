@@ -90,19 +90,16 @@ int save(KavettaM &w, int DBID) {
                                : db.value("select docBelongsToID from DocObj where docID=:DBID", {{"DBID", DBID}});
     db.transaction([&] {
         text.storeFiles();
-        const int changed = db.update("DocObj", {"docID", DBID},
-                                      {{"docType", docType},
-                                       {"docBelongsToID", owner},
-                                       {"docSizeExclAttachments", text.html.size()},
-                                       {"docSizeInclAttachments", text.html.size()},
-                                       {"docnofAttachments", item ? item->childCount() : 0},
-                                       {"docDisplayName", title},
-                                       {"docModDate", now},
-                                       {"docAttachmentIDs", "0"},
-                                       {"docData", text.html}});
-        if (changed == 0)
-            throw Failure(
-                "This page is no longer in the database, so it was not saved. Copy its text into a new document.");
+        db.update("DocObj", {"docID", DBID},
+                  {{"docType", docType},
+                   {"docBelongsToID", owner},
+                   {"docSizeExclAttachments", text.html.size()},
+                   {"docSizeInclAttachments", text.html.size()},
+                   {"docnofAttachments", item ? item->childCount() : 0},
+                   {"docDisplayName", title},
+                   {"docModDate", now},
+                   {"docAttachmentIDs", "0"},
+                   {"docData", text.html}});
     });
     gui.lblDocEditModDateData->setText(now);
     tellSaved(w, title);
@@ -127,7 +124,7 @@ void giveRow(KavettaM &w, int DBID) {
 
 void edit(KavettaM &w, int DBID) {
     giveRow(w, DBID);
-    if (turnTo(w, w.KVGui.stabDocEdit, DBID)) writeOnPage(w, w.KVGui.stabDocEdit);
+    if (turnTo(w, w.KVGui.stabDocEdit, DBID)) writeIn(w, w.KVGui.txtDocEditor);
 }
 
 void view(KavettaM &w, int DBID) {
@@ -141,7 +138,7 @@ void append(KavettaM &w, int DBID) {
     if (openObject(gui.stabDocEdit) < 0) return edit(w, DBID);
     const auto page = readPage(w, DBID);
     if (!page) return;
-    writeOnPage(w, gui.stabDocEdit);
+    writeIn(w, gui.txtDocEditor);
     // The page that is open keeps its kind, and its encryption with what is added.
     if (page->encrypted) gui.chkDocEditEncrypt->setChecked(true);
     QTextBlockFormat newPage;
@@ -158,6 +155,7 @@ const HoldsObject editor([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabDocEdit,
             .editor = gui.txtDocEditor,
             .title = gui.txtDocEditTitle,
+            .first = gui.txtDocEditor,
             .read = readToEdit,
             .save = save,
             .open = {gui.chkDocEditSaveAsNote},  // it tells what "New" makes, too
@@ -195,19 +193,17 @@ void Doc::append(KavettaM &w, QTextEdit *editor, const QString &html, const QTex
 }
 
 void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
-    if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
     const bool note = kind ? kind == New::Note : gui.chkDocEditSaveAsNote->isChecked(), folder = kind == New::Folder;
-    const auto title = prompt(w, GetMsgHTML(folder ? 3163 : note ? 3164 : 3162));
-    if (!title) return;
-    const int made = turnToNew(w, gui.stabDocEdit, [&] {
+    const auto ask = [&] { return prompt(w, GetMsgHTML(folder ? 3163 : note ? 3164 : 3162)); };
+    const auto make = [&](const QString &title) {
         const QString now = timeStamp(), line = "<p style=\"margin:0\">";
         const QString html =  // the user writes below the title
-            Edit::newText(w, line + title->toHtmlEscaped() + "</p>" +
-                                 (title->isEmpty() ? "" : line.chopped(2) + ";-qt-paragraph-type:empty\"><br></p>"));
+            Edit::newText(w, line + title.toHtmlEscaped() + "</p>" +
+                                 (title.isEmpty() ? "" : line.chopped(2) + ";-qt-paragraph-type:empty\"><br></p>"));
         // Its kind and owner are settled by the first save.
         Database db(w.DBName);
-        const Object page = addObject(db, placeForNew(w, Root::Documents), Entry::Document, *title,
+        const Object page = addObject(db, placeForNew(w, Root::Documents), Entry::Document, title,
                                       {{"docBelongsToID", Root::New},
                                        {"docCrDate", now},
                                        {"docModDate", now},
@@ -218,10 +214,8 @@ void Doc::CreateNewDocument(KavettaM &w, std::optional<New> kind) {
         showMade(w, page, folder ? "_folder.png" : note ? "_note.png" : "_document.png");
         if (note) newNote = page.id;
         return page;
-    });
-    if (!made) return;
-    writeOnPage(w, gui.stabDocEdit);
-    gui.txtDocEditor->moveCursor(QTextCursor::End);
+    };
+    if (turnToNew(w, gui.stabDocEdit, ask, make)) gui.txtDocEditor->moveCursor(QTextCursor::End);
 }
 
 // Both tabs hold the same document: whoever turns from one to the other wants to change what he has just read, or to

@@ -183,27 +183,26 @@ int save(KavettaM &w, int DBID) {
     const auto flag = [](bool on) { return on ? "Y" : "N"; };
     const auto flagOrNone = [](bool on) { return on ? "Y" : none; };
 
-    const bool isThere =
-        Database(w.DBName).update("StyleMngr", {"smID", DBID},
-                                  {{"smDisplayName", gui.txtStyleMngrName->text()},
-                                   {"smFontName", hasFamily ? font.family() : QString()},
-                                   {"smFontSize", hasSize ? font.pointSize() : 0},
-                                   {"smFontBold", flag(font.bold())},
-                                   {"smFontItalic", flag(font.italic())},
-                                   {"smFontUnderline", flag(font.underline())},
-                                   {"smFontBColor", color(characters.background())},
-                                   {"smFontFColor", color(characters.foreground())},
-                                   {"smPageBColor", none},
-                                   {"smPageFColor", none},
-                                   {"smHorAlignment", int(last.blockFormat().alignment() & ~Qt::AlignAbsolute)},
-                                   {"smVerAlignment", int(characters.verticalAlignment())},
-                                   {"smLowerCase", flag(gui.chkStyleMngrLowerCase->isChecked())},
-                                   {"smUpperCase", flag(gui.chkStyleMngrUpperCase->isChecked())},
-                                   {"smIndent", flagOrNone(margin > 0)},
-                                   {"smIndentLevel", margin},
-                                   {"smListFormat", flagOrNone(list)},
-                                   {"smListStyle", int(list ? list->format().style() : QTextListFormat::ListDisc)}});
-    if (!isThere) throw Failure("This style is no longer in the database, so it was not saved.");
+    Database db(w.DBName);
+    db.update("StyleMngr", {"smID", DBID},
+              {{"smDisplayName", gui.txtStyleMngrName->text()},
+               {"smFontName", hasFamily ? font.family() : QString()},
+               {"smFontSize", hasSize ? font.pointSize() : 0},
+               {"smFontBold", flag(font.bold())},
+               {"smFontItalic", flag(font.italic())},
+               {"smFontUnderline", flag(font.underline())},
+               {"smFontBColor", color(characters.background())},
+               {"smFontFColor", color(characters.foreground())},
+               {"smPageBColor", none},
+               {"smPageFColor", none},
+               {"smHorAlignment", int(last.blockFormat().alignment() & ~Qt::AlignAbsolute)},
+               {"smVerAlignment", int(characters.verticalAlignment())},
+               {"smLowerCase", flag(gui.chkStyleMngrLowerCase->isChecked())},
+               {"smUpperCase", flag(gui.chkStyleMngrUpperCase->isChecked())},
+               {"smIndent", flagOrNone(margin > 0)},
+               {"smIndentLevel", margin},
+               {"smListFormat", flagOrNone(list)},
+               {"smListStyle", int(list ? list->format().style() : QTextListFormat::ListDisc)}});
     StyleMngr::ReadInStyles(w);
     tellSaved(w, gui.txtStyleMngrName->text());
     return DBID;
@@ -222,21 +221,19 @@ const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
 }  // namespace
 
 void StyleMngr::CreateNewStyle(KavettaM &w) {
-    if (!databaseIsOpen(w)) return;
-    const auto name = prompt(w, GetMsgText(3105));
-    if (!name) return;
-    turnToNew(w, w.KVGui.stabStyleMngr, [&] {
+    const auto ask = [&] { return prompt(w, GetMsgText(3105)); };
+    turnToNew(w, w.KVGui.stabStyleMngr, ask, [&](const QString &name) {
         const QFont font = w.KVGui.txtStyleMngrPreview->font();
         Database db(w.DBName);
         const int smID = SetIDToUse(db);
         db.insert("StyleMngr", {{"smID", smID},
-                                {"smDisplayName", *name},
+                                {"smDisplayName", name},
                                 {"smFontName", font.family()},
                                 {"smFontSize", font.pointSize()},
                                 {"smFontBColor", none},
                                 {"smFontFColor", none}});
         ReadInStyles(w);
-        return Object{smID, 0, 0, *name};
+        return Object{smID, 0, 0, name};
     });
 }
 

@@ -4,19 +4,13 @@
 #include "lang/texts.h"
 #include "mail/accounts.h"
 #include "mail/addresses.h"
+#include "mail/mail_pages.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/page_fields.h"
 #include "mainwindow/pages.h"
 
 namespace {
-
-// Leads the user to what is wrong; typing replaces it.
-void correct(KavettaM &w, QLineEdit *field) {
-    showPage(w, field);
-    field->setFocus();
-    field->selectAll();
-}
 
 struct ServerFields {
     QLineEdit *name, *port, *login, *password;
@@ -27,14 +21,13 @@ struct ServerFields {
         login->setText(server.login);
         password->setText(server.password);
     }
-    MailServer read(KavettaM &w, const QString &protocol) const {
+    MailServer read(KavettaM &w, const QString &protocol, int usualPort) const {
         const int number = port->text().trimmed().toInt();
         if (number < 1 || number > 65535) {
-            correct(w, port);
+            writeIn(w, port);
             throw Failure(QString("The %1 port must be a number from 1 to 65535. Your provider names it; %2 is usual.")
-                              .arg(protocol, protocol == "SMTP"   ? "465"
-                                             : protocol == "POP3" ? "995"
-                                                                  : "993"));
+                              .arg(protocol)
+                              .arg(usualPort));
         }
         return {name->text().trimmed(), number, login->text().trimmed(), password->text().trimmed()};
     }
@@ -56,17 +49,13 @@ ServerFields imap(const Ui_Kavetta &gui) {
             gui.txtEmailAccountsIMAPPassword};
 }
 
-void show(const Ui_Kavetta &gui, const Account &account) {
-    gui.txtEmailAccountsNickName->setText(account.nickName);
-    gui.txtEmailAccountsEmailAddress->setText(account.address);
-    gui.chkEmailAccountsIsDefault->setChecked(account.isDefault);
-    smtp(gui).show(account.smtp);
-    gui.chkEmailAccountsUseSMTPSSL->setChecked(account.smtpSSL && !account.smtpTLS);
-    gui.chkEmailAccountsUseSMTPTLS->setChecked(account.smtpTLS);
-    (account.usesIMAP() ? gui.btnEmailAccountsIMAPSelect : gui.btnEmailAccountsPOP3Select)->setChecked(true);
-    pop3(gui).show(account.pop3);
-    gui.chkEmailAccountsUsePOP3SSL->setChecked(account.pop3SSL);
-    imap(gui).show(account.imap);
+void exchange(const Exchange &with, const Ui_Kavetta &gui, Account &account) {
+    with(gui.txtEmailAccountsNickName, account.nickName);
+    with(gui.txtEmailAccountsEmailAddress, account.address);
+    with(gui.chkEmailAccountsIsDefault, account.isDefault);
+    with(gui.chkEmailAccountsUseSMTPSSL, account.smtpSSL);
+    with(gui.chkEmailAccountsUseSMTPTLS, account.smtpTLS);
+    with(gui.chkEmailAccountsUsePOP3SSL, account.pop3SSL);
 }
 
 Fill read(KavettaM &w, int DBID) {
@@ -78,40 +67,40 @@ Fill read(KavettaM &w, int DBID) {
         if (!account) throw Failure("This account is no longer in the database.");
         signature = readPictures(w, account->signature);
     }
-    return [&w, DBID, account = *account, signature] {
-        show(w.KVGui, account);
-        showHtml(w.KVGui.txtEmailAccountsSignature, signature);
-        w.KVGui.cbxEmailAccountsSelectID->setCurrentIndex(w.KVGui.cbxEmailAccountsSelectID->findData(DBID));
+    return [&gui = w.KVGui, DBID, account = *account, signature]() mutable {
+        account.smtpSSL &= !account.smtpTLS;
+        exchange({Exchange::ToPage}, gui, account);
+        (account.usesIMAP() ? gui.btnEmailAccountsIMAPSelect : gui.btnEmailAccountsPOP3Select)->setChecked(true);
+        smtp(gui).show(account.smtp);
+        pop3(gui).show(account.pop3);
+        imap(gui).show(account.imap);
+        showHtml(gui.txtEmailAccountsSignature, signature);
+        gui.cbxEmailAccountsSelectID->setCurrentIndex(gui.cbxEmailAccountsSelectID->findData(DBID));
     };
 }
 
 int save(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
     Account account;
+    exchange({Exchange::FromPage}, gui, account);
     account.id = DBID;
-    account.nickName = gui.txtEmailAccountsNickName->text();
+    account.address = account.address.trimmed().toLower();
     if (account.nickName.trimmed().isEmpty()) {
-        correct(w, gui.txtEmailAccountsNickName);
+        writeIn(w, gui.txtEmailAccountsNickName);
         throw Failure("The account needs a name, which other people see beside your address.");
     }
-    account.address = gui.txtEmailAccountsEmailAddress->text().trimmed().toLower();
     if (!isMailAddress(account.address)) {
-        correct(w, gui.txtEmailAccountsEmailAddress);
+        writeIn(w, gui.txtEmailAccountsEmailAddress);
         throw Failure(GetMsgHTML(3096), Failure::Html);
     }
-    account.smtp = smtp(gui).read(w, "SMTP");
+    account.smtp = smtp(gui).read(w, "SMTP", 465);
     // What the fields of the other protocol hold is only there for whoever goes back to it.
-    gui.btnEmailAccountsPOP3Select->isChecked() ? account.pop3 = pop3(gui).read(w, "POP3")
-                                                : account.imap = imap(gui).read(w, "IMAP");
-    account.isDefault = gui.chkEmailAccountsIsDefault->isChecked();
-    account.smtpSSL = gui.chkEmailAccountsUseSMTPSSL->isChecked();
-    account.smtpTLS = gui.chkEmailAccountsUseSMTPTLS->isChecked();
-    account.pop3SSL = gui.chkEmailAccountsUsePOP3SSL->isChecked();
-    account.signature = gui.txtEmailAccountsSignature->document()->isEmpty()
-                            ? QString()
-                            : gui.txtEmailAccountsSignature->document()->toHtml("utf-8");
+    gui.btnEmailAccountsPOP3Select->isChecked() ? account.pop3 = pop3(gui).read(w, "POP3", 995)
+                                                : account.imap = imap(gui).read(w, "IMAP", 993);
+    const QTextDocument *signature = gui.txtEmailAccountsSignature->document();
+    account.signature = signature->isEmpty() ? QString() : signature->toHtml("utf-8");
     Database db(w.DBName);
-    if (!saveAccount(db, account)) throw Failure("This account was deleted meanwhile, so it was not saved.");
+    saveAccount(db, account);
     DB::ReadInMailAccounts(w);
     tellSaved(w, account.nickName);
     return DBID;
@@ -121,6 +110,7 @@ const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabSetupEmailAccounts,
             .editor = gui.txtEmailAccountsSignature,
             .title = gui.txtEmailAccountsNickName,
+            .first = gui.txtEmailAccountsNickName,
             .read = read,
             .save = save,
             .besides = {gui.cbxEmailAccountsSelectID, gui.chkEmailAccountsUseIMAPSSL},
@@ -156,30 +146,19 @@ void Mail::TogglePOPIMAPUI(KavettaM &w) {
 }
 
 void MailAccount::CreateNewMailAccount(KavettaM &w) {
-    if (!databaseIsOpen(w)) return;
-    const Ui_Kavetta &gui = w.KVGui;
-    Database db(w.DBName);
-    QString address;
-    while (true) {
-        const auto typed = prompt(w, GetMsgText(3086), address, {400, 100}, QLineEdit::Normal, GetMsgText(3085));
-        if (!typed) return;
-        address = typed->trimmed().toLower();
-        if (findAccount(db, address))
-            message(w, 3095);
-        else if (!isMailAddress(address))
-            message(w, 3096);
-        else
-            break;
-    }
-    const int made = turnToNew(w, gui.stabSetupEmailAccounts, [&]() -> Object {
+    const auto ask = [&] {
+        return Mail::askAddress(w, GetMsgText(3086), GetMsgText(3085), [](Database &db, const QString &address) {
+            return !isMailAddress(address) ? 3096 : findAccount(db, address) ? 3095 : 0;
+        });
+    };
+    const auto make = [&](const QString &address) -> Object {
+        Database db(w.DBName);
         const int id = addAccount(db, address);
-        gui.cbxEmailAccountsSelectID->addItem(address, id);
+        w.KVGui.cbxEmailAccountsSelectID->addItem(address, id);
         return {id, 0, 0, address};
-    });
-    if (!made) return;
-    gui.stabEmailSetup->setCurrentWidget(gui.stabEmailSetupSend);
-    gui.txtEmailAccountsNickName->setFocus();
-    gui.txtEmailAccountsNickName->selectAll();
+    };
+    if (turnToNew(w, w.KVGui.stabSetupEmailAccounts, ask, make))
+        w.KVGui.stabEmailSetup->setCurrentWidget(w.KVGui.stabEmailSetupSend);
 }
 
 bool MailAccount::SaveMailAccount(KavettaM &w) { return ::save(w, w.KVGui.stabSetupEmailAccounts); }

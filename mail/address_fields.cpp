@@ -96,6 +96,19 @@ bool Mail::takeTyped(QLineEdit *field) {
     return field->text().trimmed().isEmpty();
 }
 
+std::optional<QString> Mail::askAddress(KavettaM &w, const QString &question, const QString &title,
+                                        const std::function<int(Database &, const QString &)> &refusal) {
+    QString address;
+    while (const auto typed = prompt(w, question, address, {400, 100}, QLineEdit::Normal, title)) {
+        address = typed->trimmed().toLower();
+        Database db(w.DBName);
+        const int number = refusal(db, address);
+        if (!number) return address;
+        message(w, number);
+    }
+    return {};
+}
+
 bool Mail::canGetMail(KavettaM &w, const QVector<Address> &people) {
     const QString reason = whoLacksAddress(people);
     if (!reason.isEmpty()) messageHtml(w, reason);

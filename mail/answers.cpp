@@ -123,7 +123,7 @@ void Mail::EmailThis(KavettaM &w, QTreeWidgetItem *item) {
     w.AddAsEmailAttachment();
     w.KVGui.tvKavetta->goTo(KVTree::TreeViewNodeSearchByID(w, openObject(w.KVGui.stabEmailSend)));
     Edit::EnforceFontSettings(w, w.KVGui.txtEmailEditor);
-    writeOnPage(w, w.KVGui.stabEmailSend);
+    writeIn(w, w.KVGui.txtEmailEditor);
 }
 
 void KavettaM::on_actionEmailThis_triggered(bool) { Mail::EmailThis(*this, KVGui.tvKavetta->currentItem()); }

@@ -10,9 +10,11 @@
 #include "lang/texts.h"
 #include "mail/addresses.h"
 #include "mail/contacts.h"
+#include "mail/mail_pages.h"
 #include "mainwindow/completion.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/page_fields.h"
 #include "mainwindow/pages.h"
 #include "transfer/import_files.h"
 #include "tree/objects.h"
@@ -42,39 +44,19 @@ QByteArray asPng(const QByteArray &picture) {
     return decodePicture(picture).save(&png, "PNG") ? png.data() : picture;
 }
 
-// All but the notes
-ContactRecord readPage(const Ui_Kavetta &gui) {
-    return {.DBID = openObject(gui.tabContacts),
-            .NickName = gui.txtContactsNickName->text().trimmed(),
-            .MailAddress = gui.txtContactsMailAddress->text().trimmed().toLower(),
-            .FirstName = gui.txtContactsFirstName->text(),
-            .LastName = gui.txtContactsLastName->text(),
-            .Phone = gui.txtContactsPhone->text(),
-            .Organisation = gui.txtContactsOrganisation->text(),
-            .IsBlocked = gui.chkContactsIsBlocked->isChecked(),
-            .CanInsertDocs = gui.chkContactsCanInsertDocs->isChecked(),
-            .CanInsertTracks = gui.chkContactsCanInsertTracks->isChecked(),
-            .CanInsertTIM = gui.chkContactsCanInsertTIM->isChecked(),
-            .CanSendEmail = gui.chkContactsCanSendEmail->isChecked(),
-            .CanSendChats = gui.chkContactsCanSendChats->isChecked(),
-            .Image = asPng(gui.lblContactsImage->property(Stored).toByteArray())};
-}
-
-void show(const Ui_Kavetta &gui, const ContactRecord &contact) {
-    gui.txtContactsNickName->setText(contact.NickName);
-    gui.txtContactsMailAddress->setText(contact.MailAddress);
-    gui.txtContactsFirstName->setText(contact.FirstName);
-    gui.txtContactsLastName->setText(contact.LastName);
-    gui.txtContactsPhone->setText(contact.Phone);
-    gui.txtContactsOrganisation->setText(contact.Organisation);
-    gui.chkContactsIsBlocked->setChecked(contact.IsBlocked);
-    gui.chkContactsCanInsertDocs->setChecked(contact.CanInsertDocs);
-    gui.chkContactsCanInsertTracks->setChecked(contact.CanInsertTracks);
-    gui.chkContactsCanInsertTIM->setChecked(contact.CanInsertTIM);
-    gui.chkContactsCanSendEmail->setChecked(contact.CanSendEmail);
-    gui.chkContactsCanSendChats->setChecked(contact.CanSendChats);
-    gui.chkContactsEncrypt->setChecked(Encrypt::isEncrypted(contact.Notes));
-    showPhoto(gui.lblContactsImage, contact.Image);
+void exchange(const Exchange &with, const Ui_Kavetta &gui, ContactRecord &contact) {
+    with(gui.txtContactsNickName, contact.NickName);
+    with(gui.txtContactsMailAddress, contact.MailAddress);
+    with(gui.txtContactsFirstName, contact.FirstName);
+    with(gui.txtContactsLastName, contact.LastName);
+    with(gui.txtContactsPhone, contact.Phone);
+    with(gui.txtContactsOrganisation, contact.Organisation);
+    with(gui.chkContactsIsBlocked, contact.IsBlocked);
+    with(gui.chkContactsCanInsertDocs, contact.CanInsertDocs);
+    with(gui.chkContactsCanInsertTracks, contact.CanInsertTracks);
+    with(gui.chkContactsCanInsertTIM, contact.CanInsertTIM);
+    with(gui.chkContactsCanSendEmail, contact.CanSendEmail);
+    with(gui.chkContactsCanSendChats, contact.CanSendChats);
 }
 
 Fill read(KavettaM &w, int DBID) {
@@ -84,15 +66,20 @@ Fill read(KavettaM &w, int DBID) {
     if (!contact) throw Failure("This contact is no longer in the database.");
     const auto notes = Decrypt::DecryptText(w, DBID, contact->Notes);
     if (!notes) return {};
-    return [&w, contact = *contact, text = readPictures(w, notes->html)] {
-        show(w.KVGui, contact);
-        showHtml(w.KVGui.txtContactsEditor, text);
+    return [&gui = w.KVGui, contact = *contact, text = readPictures(w, notes->html)]() mutable {
+        exchange({Exchange::ToPage}, gui, contact);
+        gui.chkContactsEncrypt->setChecked(Encrypt::isEncrypted(contact.Notes));
+        showPhoto(gui.lblContactsImage, contact.Image);
+        showHtml(gui.txtContactsEditor, text);
     };
 }
 
 int save(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
-    ContactRecord contact = readPage(gui);
+    ContactRecord contact = {.DBID = DBID, .Image = asPng(gui.lblContactsImage->property(Stored).toByteArray())};
+    exchange({Exchange::FromPage}, gui, contact);
+    contact.NickName = contact.NickName.trimmed();
+    contact.MailAddress = contact.MailAddress.trimmed().toLower();
     Database db(w.DBName);
     const auto before = readContact(db, DBID);
     const bool isNewAddress = !before || contact.MailAddress != before->MailAddress.trimmed().toLower();
@@ -110,8 +97,7 @@ int save(KavettaM &w, int DBID) {
     contact.Notes = notes.html.toUtf8();
     db.transaction([&] {
         notes.storeFiles();
-        if (!saveContact(db, contact))
-            throw Failure("This contact is no longer in the database, so it was not saved. Make a new one to keep it.");
+        saveContact(db, contact);
     });
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID)) item->setText(0, contact.NickName);
     DB::ReadInMailContacts(w);
@@ -125,6 +111,7 @@ const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.tabContacts,
             .editor = gui.txtContactsEditor,
             .title = gui.txtContactsNickName,
+            .first = gui.txtContactsNickName,
             .read = read,
             .save = save,
             .encrypt = gui.chkContactsEncrypt,
@@ -144,26 +131,17 @@ Names namesFrom(const QString &address) {
 }  // namespace
 
 void Contact::CreateNewContact(KavettaM &w) {
-    if (!databaseIsOpen(w)) return;
-    const Ui_Kavetta &gui = w.KVGui;
-    showPage(w, gui.tabContacts);
-    Database db(w.DBName);
-    QString address;
-    while (true) {
-        const auto typed = prompt(w, GetMsgHTML(3123), address);
-        if (!typed) return;
-        address = typed->trimmed().toLower();
-        if (!isContactAddress(address))
-            message(w, 3096);
-        else if (GetContactByEmailAddress(db, address))
-            message(w, 3095);
-        else
-            break;
-    }
-    const int made = turnToNew(w, gui.tabContacts, [&] {
+    const auto ask = [&] {
+        showPage(w, w.KVGui.tabContacts);
+        return Mail::askAddress(w, GetMsgHTML(3123), {}, [](Database &db, const QString &address) {
+            return !isContactAddress(address) ? 3096 : GetContactByEmailAddress(db, address) ? 3095 : 0;
+        });
+    };
+    turnToNew(w, w.KVGui.tabContacts, ask, [&](const QString &address) {
         const auto [nick, first, last] = namesFrom(address);
         const QString notes = nick.toHtmlEscaped() + "<br>" + (first + ' ' + last).toHtmlEscaped();
         const int root = KVTree::TreeViewNodeSearchByID(w, Root::Contacts) ? Root::Contacts : Root::New;
+        Database db(w.DBName);
         const Object added = AddContact(db,
                                         {.NickName = nick,
                                          .MailAddress = address,
@@ -175,9 +153,6 @@ void Contact::CreateNewContact(KavettaM &w) {
         DB::ReadInMailContacts(w);
         return added;
     });
-    if (!made) return;
-    gui.txtContactsNickName->setFocus();
-    gui.txtContactsNickName->selectAll();
 }
 
 void KavettaM::on_actionNewContact_triggered(bool) { Contact::CreateNewContact(*this); }

@@ -128,8 +128,8 @@ Object AddContact(Database &db, ContactRecord contact, int parent) {
     return addObject(db, parent, Entry::Contact, name, columns);
 }
 
-bool saveContact(Database &db, ContactRecord contact) {
+void saveContact(Database &db, ContactRecord contact) {
     Values values = columnsOf(contact);
     values << std::pair("mcNickName", contact.NickName.trimmed()) << std::pair("mcBelongsToID", Root::Contacts);
-    return db.update("MailContacts", {"mcID", contact.DBID}, values) > 0;
+    db.update("MailContacts", {"mcID", contact.DBID}, values);
 }

@@ -40,4 +40,4 @@ QString shownName(const ContactRecord &contact);  // with the address of somebod
 
 // Stores a new contact, below the contacts' root unless told. Whoever wants no second one for an address looks first.
 Object AddContact(Database &db, ContactRecord contact, int parent = Root::Contacts);
-bool saveContact(Database &db, ContactRecord contact);  // false when there is no such contact any more
+void saveContact(Database &db, ContactRecord contact);

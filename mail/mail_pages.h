@@ -65,6 +65,9 @@ bool takeTyped(QLineEdit *field);
 // What an invoice may show of a contact's notes stands there in brackets, as HTML. Empty when nothing does.
 QString postalAddress(KavettaM &w, const QString &email);
 bool canGetMail(KavettaM &w, const QVector<Address> &people);  // tells the user who has no address
+// Asks for an address, in small letters, until `refusal` has no message against it. None when the user cancels.
+std::optional<QString> askAddress(KavettaM &w, const QString &question, const QString &title,
+                                  const std::function<int(Database &, const QString &address)> &refusal);
 
 // Whether objects of this type can be sent. Films are too large for any mailbox.
 bool isForMails(int EntryType);

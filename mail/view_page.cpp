@@ -27,7 +27,7 @@ static void setRead(KavettaM &w, int DBID) {
 static void edit(KavettaM &w, int DBID) {
     if (!Mail::GetMailDataForEdit(w, DBID, false)) return;
     setRead(w, DBID);
-    writeOnPage(w, w.KVGui.stabEmailSend);
+    writeIn(w, w.KVGui.txtEmailEditor);
 }
 
 static const Opens mails(

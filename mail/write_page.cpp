@@ -206,10 +206,8 @@ int save(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
     Database db(w.DBName);
     const auto mail = readMail(db, DBID);
-    if (!mail)
-        throw Failure("This email is no longer in the database, so it was not saved. Copy its text into a new email.");
     for (QLineEdit *people : {gui.txtEmailSendTo, gui.txtEmailSendCc}) Mail::takeTyped(people);
-    const bool isOwn = isDraft(w, *mail);
+    const bool isOwn = !mail || isDraft(w, *mail);
     if (isOwn) takePicturesIn(w, DBID);
     const Letter letter = letterOnPage(w, db);
     const QString name = nameFor(letter.subject);
@@ -233,6 +231,7 @@ const HoldsObject writing([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabEmailSend,
             .editor = gui.txtEmailEditor,
             .title = gui.txtEmailSendSubject,
+            .first = gui.txtEmailEditor,
             .read = read,
             .save = save,
             .attach = attach,
@@ -254,16 +253,16 @@ int letterToFill(KavettaM &w) {
 }  // namespace
 
 int Mail::CreateNewEmail(KavettaM &w, const New &mail) {
-    if (!databaseIsOpen(w)) return 0;
     const Ui_Kavetta &gui = w.KVGui;
-    const auto subject =
-        mail.subject ? mail.subject : prompt(w, GetMsgText(3078), {}, {400, 100}, QLineEdit::Normal, GetMsgText(3077));
-    if (!subject) return 0;
-    const int made = turnToNew(w, gui.stabEmailSend, [&] {
+    const auto ask = [&] {
+        return mail.subject ? mail.subject
+                            : prompt(w, GetMsgText(3078), {}, {400, 100}, QLineEdit::Normal, GetMsgText(3077));
+    };
+    return turnToNew(w, gui.stabEmailSend, ask, [&](const QString &subject) {
         const QString html = pageWith(gui, mail.header, mail.html.isEmpty() ? Edit::newText(w, "") : mail.html);
         const int account = qMax(0, gui.cbxEmailSender->currentIndex());
         Letter letter{
-            .subject = NameSanatize(*subject),
+            .subject = NameSanatize(subject),
             .sender = mail.sender.isEmpty() ? gui.cbxEmailSender->itemData(account, TypeRole).toString() : mail.sender,
             .to = writeAddresses(mail.to),
             .cc = writeAddresses(mail.cc),
@@ -292,13 +291,11 @@ int Mail::CreateNewEmail(KavettaM &w, const New &mail) {
         for (const Object &file : qAsConst(files)) showNew(w, file, iconOfFile(file.name));
         return added;
     });
-    if (made) writeOnPage(w, gui.stabEmailSend);
-    return made;
 }
 
 int Mail::writeOnCopy(KavettaM &w, int DBID, const Copied &copied) {
     const Ui_Kavetta &gui = w.KVGui;
-    const int made = turnToNew(w, gui.stabEmailSend, [&]() -> Object {
+    return turnToNew(w, gui.stabEmailSend, {}, [&](const QString &) -> Object {
         Database db(w.DBName);
         const auto mail = readMail(db, DBID);
         const auto text = mail ? readToSend(w, *mail) : std::nullopt;
@@ -320,8 +317,6 @@ int Mail::writeOnCopy(KavettaM &w, int DBID, const Copied &copied) {
         showCopy(w, copies, text->encrypted);
         return copies.first();
     });
-    if (made) writeOnPage(w, gui.stabEmailSend);
-    return made;
 }
 
 bool Mail::GetMailDataForEdit(KavettaM &w, int DBID, bool AppendMode) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <QAbstractButton>
+#include <QLineEdit>
 #include <QSignalBlocker>
 #include <QStringList>
 #include <QVariant>
@@ -34,6 +36,21 @@ void emptyFields(const Page &page);
 void closeFields(const Page &page, bool closed);  // for words that have no place
 // Gives what puts back all that the field holds now.
 std::function<void()> keepContent(const Page &page, QWidget *field);
+
+// Between the fields of a page and the values of its record. Each pair is listed once, for both ways:
+//
+//     void exchange(const Exchange &with, const Ui_Kavetta &gui, ContactRecord &contact) {
+//         with(gui.txtContactsPhone, contact.Phone);
+struct Exchange {
+    enum Way { ToPage, FromPage } way;
+
+    void operator()(QLineEdit *field, QString &value) const {
+        way == ToPage ? field->setText(value) : void(value = field->text());
+    }
+    void operator()(QAbstractButton *box, bool &value) const {
+        way == ToPage ? box->setChecked(value) : void(value = box->isChecked());
+    }
+};
 
 // Tells nobody in its scope what happens to the fields of a page.
 class Quiet {

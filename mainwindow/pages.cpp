@@ -127,6 +127,15 @@ Version versionOf(KavettaM &w, const Page &page, int DBID) {
     return version;
 }
 
+// Of what is being saved. When others have deleted it, the user's words stay on the page.
+Version storedVersion(KavettaM &w, const Page &page, int DBID) {
+    const Version stored = versionOf(w, page, DBID);
+    if (stored.all.isEmpty() && (page.type || page.title))  // tags and settings need not be stored yet
+        throw Failure(
+            "This is no longer in the database, so it was not saved. Make a new one, and copy your words there.");
+    return stored;
+}
+
 Version noted(const Page &page) { return page.widget->property(notedVersion).value<Version>(); }
 
 // An empty text says "press New" only where there is nothing to write on.
@@ -248,8 +257,8 @@ bool takeIn(KavettaM &w, const Page &page, const Version &stored) {
 
 // Fields that the user hasn't touched take what others have stored. Where both have changed one, he decides.
 bool agreesWithStored(KavettaM &w, const Page &page) {
-    const Version stored = versionOf(w, page, openObject(page.widget));
-    if (!stored.all.isEmpty() && stored.all != noted(page).all && !takeIn(w, page, stored)) return false;
+    const Version stored = storedVersion(w, page, openObject(page.widget));
+    if (stored.all != noted(page).all && !takeIn(w, page, stored)) return false;
     const QStringList twice = page.widget->property(changedTwice).toStringList();
     return twice.isEmpty() || ask(w, GetMsgHTML(9105)
                                          .replace("_Title_", titleOf(w, page).toHtmlEscaped())
@@ -267,17 +276,20 @@ bool store(KavettaM &w, const Page &page) {
     }();
     if (!stored) return false;
     if (stored == before) {
-        note(w, page, stored, versionOf(w, page, stored));
+        note(w, page, stored, storedVersion(w, page, stored));
     } else {  // a copy of a sent mail, in which the caret stays where the user is writing
         noteFields(page, stored);
-        takeIn(w, page, versionOf(w, page, stored));
+        takeIn(w, page, storedVersion(w, page, stored));
     }
     return showAnew(w), true;
 }
 
-// Whether the pages' words are out of the way: first all questions, then all saving, then all discarding.
-bool settle(KavettaM &w, const QVector<Page> &asked) {
+// What is to become of the words on these pages. None when the user stays.
+struct Decided {
     QVector<Page> kept, dropped;
+};
+std::optional<Decided> askAbout(KavettaM &w, const QVector<Page> &asked) {
+    Decided decided;
     const QVector<Page> all = pages(w);
     for (const Page &page : asked) {
         if (!isChanged(page)) continue;
@@ -289,14 +301,19 @@ bool settle(KavettaM &w, const QVector<Page> &asked) {
         if (std::any_of(all.begin(), all.end(), isSame))  // which of them it is about
             title += " (" + nameOf(page.widget).toHtmlEscaped() + ')';
         const auto answer = askToSave(w, GetMsgHTML(9103).replace("_Title_", title));
-        if (!answer) return false;
-        (*answer ? kept : dropped) << page;
+        if (!answer) return {};
+        (*answer ? decided.kept : decided.dropped) << page;
     }
-    if (!kept.isEmpty()) w.Saves->waitUntilFree();
+    return decided;
+}
+
+// First all saving, then all discarding. False when something could not be saved.
+bool carryOut(KavettaM &w, const Decided &decided) {
+    if (!decided.kept.isEmpty()) w.Saves->waitUntilFree();
     const ObjectTree::ComesBack back(*w.KVGui.tvKavetta);  // saving goes to the page's own item
-    for (const Page &page : qAsConst(kept))
+    for (const Page &page : decided.kept)
         if (!store(w, page) || isChanged(page)) return showPage(w, page.widget), false;
-    for (const Page &page : qAsConst(dropped)) {  // what was typed is gone now, and nobody stores it later
+    for (const Page &page : decided.dropped) {  // what was typed is gone now, and nobody stores it later
         try {
             if (put(w, page, qMax(0, openObject(page.widget)))) continue;
         } catch (const Failure &) {  // its object is gone, too
@@ -304,6 +321,12 @@ bool settle(KavettaM &w, const QVector<Page> &asked) {
         put(w, page, 0);
     }
     return true;
+}
+
+// Whether the pages' words are out of the way
+bool settle(KavettaM &w, const QVector<Page> &asked) {
+    const auto decided = askAbout(w, asked);
+    return decided && carryOut(w, *decided);
 }
 
 QVector<Page> pagesOf(KavettaM &w, const QSet<int> &objects) {
@@ -332,17 +355,22 @@ bool turnTo(KavettaM &w, QWidget *widget, int DBID) {
     });
 }
 
-int turnToNew(KavettaM &w, QWidget *widget, const std::function<Object()> &make) {
+int turnToNew(KavettaM &w, QWidget *widget, const Ask &ask, const std::function<Object(const QString &)> &make) {
+    if (!databaseIsOpen(w)) return 0;
+    const Page page = pageOf(w, widget);
+    std::optional<Decided> decided;
+    turning(w, [&] { return (decided = askAbout(w, {page})).has_value(); });
+    const auto answer = !decided ? std::nullopt : ask ? ask() : QString();
     int made = 0;
-    turning(w, [&] {
-        const Page page = pageOf(w, widget);
-        if (!settle(w, {page})) return false;
-        const Object object = make();
+    const auto turn = [&] {
+        if (!carryOut(w, *decided)) return false;
+        const Object object = make(*answer);
         if (object.id <= 0 || !put(w, page, object.id)) return false;
         made = object.id;
-        showPage(w, widget);
+        page.first ? writeIn(w, page.first) : showPage(w, widget);
         return true;
-    });
+    };
+    if (answer) turning(w, turn);
     return made;
 }
 
@@ -411,9 +439,9 @@ void showPage(KavettaM &w, QWidget *page) {
                 if (tabs->widget(i) == page || tabs->widget(i)->isAncestorOf(page)) tabs->setCurrentIndex(i);
 }
 
-void writeOnPage(KavettaM &w, QWidget *widget) {
-    showPage(w, widget);
-    if (QTextEdit *editor = pageOf(w, widget).editor) editor->setFocus(Qt::OtherFocusReason);
+void writeIn(KavettaM &w, QWidget *field) {
+    showPage(w, field);
+    field->setFocus(Qt::TabFocusReason);  // which marks what stands on one line: typing replaces it
 }
 
 bool isChanged(KavettaM &w, const QWidget *widget) { return isChanged(pageOf(w, widget)); }

@@ -4,6 +4,7 @@
 #include <QStringList>
 #include <QVector>
 #include <functional>
+#include <optional>
 
 #include "core/objects.h"
 
@@ -35,18 +36,20 @@ struct Page {
     QWidget *widget;
     QTextEdit *editor = nullptr;  // where the user writes
     QLineEdit *title = nullptr;
-    // Reads and decrypts all and touches no widget. Gives nothing when it can't be opened and the user knows why; throws
-    // when it is gone. With 0 it gives what an empty page shows beside empty fields, and never fails.
+    QWidget *first = nullptr;  // where he goes on with a new one; none where there is nothing to type
+    // Reads and decrypts all and touches no widget. Gives nothing when it can't be opened and the user knows why;
+    // throws when it is gone. With 0 it gives what an empty page shows beside empty fields, and never fails.
     Fill (*read)(KavettaM &, int DBID) = nullptr;
     // Writes what stands on the page in one transaction, or throws. Gives the number that it is stored under; 0 when it
-    // was refused, and the user knows why. It gets 0 only for a page with an `open` list, and makes the object then.
+    // was refused, and the user knows why. It gets 0 only for a page with an `open` list, and makes the object then;
+    // else the object was there a moment ago, and whoever saves tells when it is gone.
     int (*save)(KavettaM &, int DBID) = nullptr;  // none for a page that only shows
     // Takes an object of the tree into the page's own, where a link to it would lead nowhere
     void (*attach)(KavettaM &, int DBID) = nullptr;
-    QVector<QWidget *> besides = {};      // no part of the object: choosers, calculated amounts, sizes on the screen
-    QVector<QWidget *> lists = {};        // combo boxes and lists whose rows belong to it, whichever is chosen
-    QVector<QWidget *> waiting = {};      // words that the Return key takes into a list; unsaved while there are any
-    QVector<QWidget *> open = {};         // usable without an object; then only the rows of a list are unsaved work
+    QVector<QWidget *> besides = {};  // no part of the object: choosers, calculated amounts, sizes on the screen
+    QVector<QWidget *> lists = {};    // combo boxes and lists whose rows belong to it, whichever is chosen
+    QVector<QWidget *> waiting = {};  // words that the Return key takes into a list; unsaved while there are any
+    QVector<QWidget *> open = {};     // usable without an object; then only the rows of a list are unsaved work
     // While this is ticked, the editor's text and the object's files are stored encrypted, whoever stores them: pages
     // get their text from Encrypt::textOf().
     QCheckBox *encrypt = nullptr;
@@ -63,14 +66,16 @@ QVector<Page> pages(KavettaM &w);
 Page pageOf(KavettaM &w, const QWidget *widget);  // an empty one for a widget that is none
 
 constexpr int TheSettings = 1;        // what a page of settings holds
-int openObject(const QWidget *page);   // the object that it holds; -1 for none. Kept as the page's whatsThis text
+int openObject(const QWidget *page);  // the object that it holds; -1 for none. Kept as the page's whatsThis text
 
 // These are the ways to change what a page holds. Each asks about unsaved words first. When the user stays, or when it
 // can't be read or made, nothing has changed.
 bool turnTo(KavettaM &w, QWidget *page, int DBID);  // and brings it to the front; 0 empties the page
-// A new one, which `make` stores with all that it begins with, and shows in the tree. An id of 0 gives up. Gives its
-// number, or 0.
-int turnToNew(KavettaM &w, QWidget *page, const std::function<Object()> &make);
+// A new one, which `make` stores with all that it begins with, and shows in the tree; an id of 0 gives up. `ask` wants
+// its name or its file, and comes after the question about unsaved words, but before these are saved or dropped: who
+// cancels it has lost nothing either. Gives its number, or 0.
+using Ask = std::function<std::optional<QString>()>;
+int turnToNew(KavettaM &w, QWidget *page, const Ask &ask, const std::function<Object(const QString &answer)> &make);
 // For what plays by itself: asks nothing, stays in the back, and gives way to unsaved words.
 bool follow(KavettaM &w, QWidget *page, int DBID);
 
@@ -85,15 +90,15 @@ bool saveFirst(KavettaM &w);  // of all pages
 void showAnew(KavettaM &w);
 void closePages(KavettaM &w, const QSet<int> &objects);  // these are gone; asks nothing
 
-QWidget *shownPage(KavettaM &w);               // the one in front; nullptr when it holds no object
-void showPage(KavettaM &w, QWidget *page);     // brings it to the front
-void writeOnPage(KavettaM &w, QWidget *page);  // and the cursor into its editor
+QWidget *shownPage(KavettaM &w);            // the one in front; nullptr when it holds no object
+void showPage(KavettaM &w, QWidget *page);  // brings it to the front, with the tabs that it lies on
+void writeIn(KavettaM &w, QWidget *field);  // the same for a field of a page, and the cursor into it
 
 bool isChanged(KavettaM &w, const QWidget *page);
-// By work that no text and no field shows, such as turning a picture, and that `again` does once more when the page takes
-// in what others have stored. None: not any more.
+// By work that no text and no field shows, such as turning a picture, and that `again` does once more when the page
+// takes in what others have stored. None: not any more.
 void setChanged(QWidget *page, const std::function<void()> &again);
 QStringList unsavedPages(KavettaM &w, const QSet<int> &objects);  // the names of those with unsaved work on them
-QString titleOf(KavettaM &w, const QWidget *page);  // of what it holds
+QString titleOf(KavettaM &w, const QWidget *page);                // of what it holds
 // All that the user has changed on the page, but passwords, as a text; empty when nothing
 QString unsavedWords(KavettaM &w, const QWidget *page);

@@ -7,8 +7,6 @@
 #include "mainwindow/messages.h"
 #include "tree/tree.h"
 
-static const char *const isGone = "This item is no longer in the database.";
-
 Fill readMedia(KavettaM &w, const MediaPage &page, int DBID) {
     if (DBID == 0) return [] {};
     const Kind &kind = kindOf(page.type);
@@ -17,7 +15,7 @@ Fill readMedia(KavettaM &w, const MediaPage &page, int DBID) {
     const Row row = Database(w.DBName).row(
         QString("select %1 from %2 where %3 = :DBID limit 1").arg(columns.join(", "), kind.table, kind.key),
         {{"DBID", DBID}});
-    if (row.isEmpty()) throw Failure(isGone);
+    if (row.isEmpty()) throw Failure("This item is no longer in the database.");
     const auto notes = Decrypt::DecryptText(w, DBID, row[kind.html].toByteArray());
     if (!notes) return {};
     const bool isHtml = Qt::mightBeRichText(notes->html);  // or a comment that the file brought along
@@ -42,7 +40,7 @@ int saveMedia(KavettaM &w, const MediaPage &page, int DBID) {
     const bool isRenamed = db.value(stored, {{"DBID", DBID}}).toString() != name->text();
     db.transaction([&] {
         notes.storeFiles();
-        if (db.update(kind.table, {kind.key, DBID}, values) == 0) throw Failure(isGone);
+        db.update(kind.table, {kind.key, DBID}, values);
     });
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID); item && isRenamed)
         item->setText(0, name->text());

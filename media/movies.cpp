@@ -84,13 +84,15 @@ void Movie::CreateNewMovie(KavettaM &w) {
         QInputDialog::getItem(&w, w.ProgramName, "Select the source location of the movie", sources, 0, false, &chosen);
     if (!chosen) return;
     if (source == sources[1]) return DownloadFromAddress(w, GetMsgText(3052), 2958);
-    const QString path = QFileDialog::getOpenFileName(
-        &w, GetMsgText(3051), firstFolder(w.LastUsedImportDir, QStandardPaths::MoviesLocation),
-        "Movie file types (*.3gp *.3g2 *.mp4 *.ogv *.mov *.qt *.m4u *.mv4 *.mxu *.webm *.flv *.asx *.wm *.wmv *.wmx "
-        "*.avi *.movie)");
-    if (path.isEmpty()) return;
-    turnToNew(w, w.KVGui.stabMovieStreams,
-              [&] { return SaveNewMovie(w, QFileInfo(path).completeBaseName(), path, path); });
+    const auto ask = [&] {
+        const QString path = QFileDialog::getOpenFileName(
+            &w, GetMsgText(3051), firstFolder(w.LastUsedImportDir, QStandardPaths::MoviesLocation),
+            "Movie file types (*.3gp *.3g2 *.mp4 *.ogv *.mov *.qt *.m4u *.mv4 *.mxu *.webm *.flv *.asx *.wm *.wmv "
+            "*.wmx *.avi *.movie)");
+        return path.isEmpty() ? std::nullopt : std::optional(path);
+    };
+    turnToNew(w, w.KVGui.stabMovieStreams, ask,
+              [&](const QString &path) { return SaveNewMovie(w, QFileInfo(path).completeBaseName(), path, path); });
 }
 
 Object Movie::SaveNewMovie(KavettaM &w, const QString &name, const QString &path, const QString &source) {

@@ -57,8 +57,7 @@ static int save(KavettaM &w, int DBID) {
     Database db(w.DBName);
     const QByteArray before = db.value("select binData from binObj where binID=:id", {{"id", DBID}}).toByteArray();
     if (Encrypt::isEncrypted(before)) entries = Encrypt::EncryptData(entries, Encrypt::passwordOf(w, before));
-    if (db.update("binObj", {"binID", DBID}, {{"binData", entries}}) == 0)
-        throw Failure("This playlist is no longer in the database, so it was not saved.");
+    db.update("binObj", {"binID", DBID}, {{"binData", entries}});
     tellSaved(w, w.KVGui.txtPlaylistName->text());
     return DBID;
 }
@@ -79,9 +78,10 @@ void Playlist::CreateNewPlaylist(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
     QWidget *const page = w.KVGui.stabPlaylist;
     if (openObject(page) < 0 && w.KVGui.lstPlaylist->count() > 0) return void(::save(w, page));  // what was gathered
-    const auto name = prompt(w, GetMsgText(3089).toHtmlEscaped());
-    if (!name || !turnToNew(w, page, [&] { return add(w, *name, "xxx"); })) return;
-    if (w.PreviewMode) w.TogglePreviewMode();  // it would cover what is dragged out of the tree
+    const auto ask = [&] { return prompt(w, GetMsgText(3089).toHtmlEscaped()); };
+    const auto make = [&](const QString &name) { return add(w, name, "xxx"); };
+    // The preview would cover what is dragged out of the tree.
+    if (turnToNew(w, page, ask, make) && w.PreviewMode) w.TogglePreviewMode();
 }
 
 void Playlist::LoadPlaylist(KavettaM &w, int DBID) { turnTo(w, w.KVGui.stabPlaylist, DBID); }

@@ -32,6 +32,7 @@ static MediaPage radioPage(const Ui_Kavetta &gui) {
 
 static const HoldsObject page([](const Ui_Kavetta &gui) {
     Page page = holdsMedia<radioPage>(gui);
+    page.first = gui.txtOnlineRadioStreamURL;
     page.besides = {gui.chkOnlineRadioStreamRecAsOneTrack};
     return page;
 });
@@ -53,18 +54,17 @@ static Object addStation(KavettaM &w, int parent, const QString &name, const QSt
 static void openList(KavettaM &w, int DBID) {
     const auto list = w.GetRadioStreamMetaData(DBID);
     if (list.first.isEmpty()) return;  // it stays closed
-    const auto add = [&] { return addStation(w, DBID, list.first, list.second); };
-    if (turnToNew(w, w.KVGui.stabOnlineRadioStreams, add)) RadioStream::PlayStream(w);
+    const auto make = [&](const QString &) { return addStation(w, DBID, list.first, list.second); };
+    if (turnToNew(w, w.KVGui.stabOnlineRadioStreams, {}, make)) RadioStream::PlayStream(w);
 }
 
 static const Opens stations({Entry::RadioStream}, openStation, RadioStream::GetOnlineRadioStream);
 static const Opens lists({Entry::StreamPlaylist}, openList, Opens::nothing);
 
 void RadioStream::CreateNewRadioStream(KavettaM &w) {
-    if (!databaseIsOpen(w)) return;
-    const auto name = prompt(w, GetMsgText(3059).toHtmlEscaped());
-    const auto add = [&] { return addStation(w, placeForNew(w, Root::Streams), *name, {}); };
-    if (name && turnToNew(w, w.KVGui.stabOnlineRadioStreams, add)) w.KVGui.txtOnlineRadioStreamURL->setFocus();
+    const auto ask = [&] { return prompt(w, GetMsgText(3059).toHtmlEscaped()); };
+    const auto make = [&](const QString &name) { return addStation(w, placeForNew(w, Root::Streams), name, {}); };
+    turnToNew(w, w.KVGui.stabOnlineRadioStreams, ask, make);
 }
 
 void RadioStream::GetOnlineRadioStream(KavettaM &w, int DBID) { turnTo(w, w.KVGui.stabOnlineRadioStreams, DBID); }

@@ -35,13 +35,16 @@ static void openTrack(KavettaM &w, int DBID) {
 static const Opens tracks({Entry::Track, {400, 420}}, openTrack, Track::GetTrackData);
 
 void Track::CreateNewTrack(KavettaM &w) {
-    if (!databaseIsOpen(w)) return;
-    const QString folder = firstFolder(w.LastUsedTrackDir, QStandardPaths::MusicLocation);
-    const QString path = QFileDialog::getOpenFileName(&w, "Choose an audio file", folder, "Audio (*.aac *.mp3 *.ogg)");
-    if (path.isEmpty()) return;
-    w.LastUsedTrackDir = path.left(path.lastIndexOf('/') + 1);
-    if (!isTrack(GetFormatType(GetFileExtension(path)).EntryType)) throw Refused("This is no audio file.");
-    turnToNew(w, w.KVGui.stabAudioTracks, [&] {
+    const auto ask = [&]() -> std::optional<QString> {
+        const QString folder = firstFolder(w.LastUsedTrackDir, QStandardPaths::MusicLocation);
+        const QString path =
+            QFileDialog::getOpenFileName(&w, "Choose an audio file", folder, "Audio (*.aac *.mp3 *.ogg)");
+        if (path.isEmpty()) return {};
+        w.LastUsedTrackDir = path.left(path.lastIndexOf('/') + 1);
+        if (!isTrack(GetFormatType(GetFileExtension(path)).EntryType)) throw Refused("This is no audio file.");
+        return path;
+    };
+    turnToNew(w, w.KVGui.stabAudioTracks, ask, [&](const QString &path) {
         const int place = placeForNew(w, Root::Tracks);
         Object track;
         LongWork(w).run([&] {

@@ -209,15 +209,14 @@ Object PackageMngr::begin(KavettaM &w, const QString &name) {
 }
 
 void PackageMngr::CreateNewPackage(KavettaM &w) {
-    if (!databaseIsOpen(w)) return;
-    const auto name = prompt(w, GetMsgText(3087));
-    if (!name) return;
     const int before = openObject(w.KVGui.tabPackager);
-    const int made = turnToNew(w, w.KVGui.tabPackager, [&] {
+    const auto make = [&](const QString &name) {
         if (w.PreviewMode) w.TogglePreviewMode();  // it would cover what the user drags
-        return begin(w, *name);
-    });
-    if (made) forgetBegun(w, before);
+        return begin(w, name);
+    };
+    if (turnToNew(
+            w, w.KVGui.tabPackager, [&] { return prompt(w, GetMsgText(3087)); }, make))
+        forgetBegun(w, before);
 }
 
 void PackageMngr::GetPackage(KavettaM &w, int DBID) {

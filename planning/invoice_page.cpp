@@ -18,6 +18,7 @@
 #include "mail/mail_pages.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/page_fields.h"
 #include "mainwindow/pages.h"
 #include "mainwindow/saver.h"
 #include "planning/older_drafts.h"
@@ -66,8 +67,6 @@ QVector<LineFields> lineFields(const Ui_Kavetta &gui) {
              gui.txtCreateInvoiceBasePrice_4, gui.txtCreateInvoiceVAT_4, gui.txtCreateInvoiceVATAmount_4}};
 }
 
-QString numberIn(const QLineEdit *field) { return typedNumber(field->text()); }
-
 // The first field of which it can't be known which number the user means. What he didn't type here was clear before.
 QLineEdit *unclearNumber(const Ui_Kavetta &gui) {
     for (const LineFields &line : lineFields(gui))
@@ -76,46 +75,53 @@ QLineEdit *unclearNumber(const Ui_Kavetta &gui) {
     return nullptr;
 }
 
-void goTo(KavettaM &w, QLineEdit *number) {
-    showPage(w, w.KVGui.stabInvoices);
-    w.KVGui.stabInvoices->setCurrentWidget(w.KVGui.stabInvoiceLines);
-    number->setFocus();
-    number->selectAll();
-}
-
 bool numbersAreClear(KavettaM &w) {
     QLineEdit *field = unclearNumber(w.KVGui);
     if (!field) return true;
     messageHtml(w, GetMsgHTML(3352).replace("_Number_", field->text()));
-    goTo(w, field);
+    writeIn(w, field);
     return false;
+}
+
+// What its fields hold as it is stored
+void exchange(const Exchange &with, const Ui_Kavetta &gui, InvoiceRecord &invoice) {
+    with(gui.txtCreateInvoiceID, invoice.invInvoiceID);
+    with(gui.txtCreateInvoiceCrDate, invoice.invCrDate);
+    with(gui.txtCreateInvoiceDueDate, invoice.invDueDate);
+    with(gui.txtCreateInvoiceYourRef, invoice.invYourRef);
+    with(gui.txtCreateInvoiceStatus, invoice.invStatus);
+    with(gui.txtCreateInvoiceCurrency, invoice.invCurrency);
+    with(gui.txtCreateInvoiceBaseTotal, invoice.invBaseTotal);
+    with(gui.txtCreateInvoiceVATTotal, invoice.invVATTotal);
+    with(gui.txtCreateInvoiceTotal, invoice.invTotal);
+    const QVector<LineFields> fields = lineFields(gui);
+    for (int i = 0; i < fields.size(); ++i) {
+        with(fields[i].price, invoice.lines[i].price);
+        with(fields[i].units, invoice.lines[i].units);
+        with(fields[i].VAT, invoice.lines[i].VAT);
+        with(fields[i].base, invoice.lines[i].base);
+        with(fields[i].VATAmount, invoice.lines[i].VATAmount);
+    }
+}
+
+// As the calculation reads them: an old one may have a comma.
+void readNumbers(InvoiceRecord &invoice) {
+    for (InvoiceLine &line : invoice.lines)
+        for (QString *number : {&line.price, &line.units, &line.VAT}) *number = typedNumber(*number);
 }
 
 InvoiceRecord readPage(const Ui_Kavetta &gui) {
     InvoiceRecord invoice;
+    exchange({Exchange::FromPage}, gui, invoice);
+    readNumbers(invoice);
     invoice.invID = openObject(gui.stabInvoices);
-    invoice.invInvoiceID = gui.txtCreateInvoiceID->text();
-    invoice.invCrDate = gui.txtCreateInvoiceCrDate->text();
-    invoice.invDueDate = gui.txtCreateInvoiceDueDate->text();
     invoice.invTemplateID = openObject(gui.txtCreateInvoiceTemplate);
     invoice.invBelongsToID = openObject(gui.cbxCreateInvoiceFor);
     invoice.invForMailID = gui.cbxCreateInvoiceFor->currentData(TypeRole).toString().trimmed();
     invoice.invContactData = gui.txtCreateInvoiceContactData->toPlainText();
-    invoice.invYourRef = gui.txtCreateInvoiceYourRef->text();
     invoice.invIntroText = gui.txtCreateInvoiceIntroText->toHtml();
-    invoice.invStatus = gui.txtCreateInvoiceStatus->text();
-    invoice.invCurrency = gui.txtCreateInvoiceCurrency->text();
-    invoice.lines.clear();
-    for (const LineFields &line : lineFields(gui))
-        invoice.lines << InvoiceLine{line.description->toPlainText(),
-                                     numberIn(line.price),
-                                     numberIn(line.units),
-                                     line.base->text(),
-                                     numberIn(line.VAT),
-                                     line.VATAmount->text()};
-    invoice.invBaseTotal = gui.txtCreateInvoiceBaseTotal->text();
-    invoice.invVATTotal = gui.txtCreateInvoiceVATTotal->text();
-    invoice.invTotal = gui.txtCreateInvoiceTotal->text();
+    const QVector<LineFields> fields = lineFields(gui);
+    for (int i = 0; i < fields.size(); ++i) invoice.lines[i].description = fields[i].description->toPlainText();
     return invoice;
 }
 
@@ -154,23 +160,12 @@ void takeDueDateAlong(const Ui_Kavetta &gui) {
     if (to) gui.txtCreateInvoiceCrDate->setProperty(Written, typed);
 }
 
-void show(const Ui_Kavetta &gui, const InvoiceRecord &invoice) {
-    gui.txtCreateInvoiceID->setText(invoice.invInvoiceID);
+void show(const Ui_Kavetta &gui, InvoiceRecord invoice) {
+    readNumbers(invoice);
+    exchange({Exchange::ToPage}, gui, invoice);
     setWords(gui.txtCreateInvoiceContactData, invoice.invContactData);
-    gui.txtCreateInvoiceYourRef->setText(invoice.invYourRef);
-    gui.txtCreateInvoiceCrDate->setText(invoice.invCrDate);
-    gui.txtCreateInvoiceDueDate->setText(invoice.invDueDate);
-    gui.txtCreateInvoiceStatus->setText(invoice.invStatus);
-    gui.txtCreateInvoiceCurrency->setText(invoice.invCurrency);
     const QVector<LineFields> fields = lineFields(gui);
-    for (int i = 0; i < fields.size(); ++i) {
-        setWords(fields[i].description, invoice.lines[i].description);
-        fields[i].price->setText(invoice.lines[i].price);
-        fields[i].units->setText(invoice.lines[i].units);
-        fields[i].VAT->setText(invoice.lines[i].VAT);
-        for (QLineEdit *number : {fields[i].price, fields[i].units, fields[i].VAT})
-            number->setText(numberIn(number));  // an old one may have a comma
-    }
+    for (int i = 0; i < fields.size(); ++i) setWords(fields[i].description, invoice.lines[i].description);
     showAmounts(gui, invoice);
 }
 
@@ -257,7 +252,7 @@ QLineEdit *missingVAT(const Ui_Kavetta &gui) {
 void tell(KavettaM &w, Lacks lacks) {
     if (lacks == Lacks::Number && numbersAreClear(w)) {
         QLineEdit *field = missingVAT(w.KVGui);
-        if (field) goTo(w, field);
+        if (field) writeIn(w, field);
         message(w, field ? 4500 : 3064);
     }
     if (lacks != Lacks::Template) return;
@@ -341,8 +336,7 @@ int save(KavettaM &w, int DBID) {
         const Customer customer = customerOf(db, invoice);
         invoice.invBelongsToID = customer.DBID;
         invoice.invForMailID = customer.person.address;
-        if (!saveInvoice(db, invoice))
-            throw Failure("This invoice is no longer in the database, so it was not saved. Make a new one to keep it.");
+        saveInvoice(db, invoice);
     });
     showCopies(w, pictures);
     gui.cbxCreateInvoiceFor->setItemData(0, invoice.invForMailID, TypeRole);
@@ -361,6 +355,7 @@ const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabInvoices,
             .editor = gui.txtCreateInvoiceIntroText,
             .title = gui.txtCreateInvoiceID,
+            .first = gui.txtCreateInvoiceFor,
             .read = read,
             .save = save,
             .besides = calculated,
@@ -384,9 +379,8 @@ bool isComplete(KavettaM &w) {
 }  // namespace
 
 void Invoice::CreateNewInvoice(KavettaM &w) {
-    if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
-    const int made = turnToNew(w, gui.stabInvoices, [&] {
+    turnToNew(w, gui.stabInvoices, {}, [&](const QString &) {
         // The last customer stays. He may have moved.
         const QString customer = gui.cbxCreateInvoiceFor->itemData(0, TypeRole).toString(),
                       address = customer.isEmpty() ? QString() : wordsOf(Mail::postalAddress(w, customer)),
@@ -405,9 +399,6 @@ void Invoice::CreateNewInvoice(KavettaM &w) {
         showMade(w, added, "_invoice.png");
         return added;
     });
-    if (!made) return;
-    gui.stabInvoices->setCurrentWidget(gui.stabInvoiceHead);
-    gui.txtCreateInvoiceFor->setFocus();
 }
 
 void Invoice::GetInvoiceData(KavettaM &w, int DBID) {
@@ -450,24 +441,28 @@ void Invoice::connectPage(KavettaM &w) {
         command->hide();
 }
 
+static void exchange(const Exchange &with, const Ui_Kavetta &gui, InvoiceDefaults &start) {
+    with(gui.txtDefaultCurrency, start.currency);
+    with(gui.txtDefaultPPU, start.price);
+    with(gui.txtDefaultUnits, start.units);
+    with(gui.txtDefaultVATPerc, start.VAT);
+}
+
 static Fill readDefaults(KavettaM &w, int DBID) {
     if (DBID <= 0) return [] {};
     Database db(w.DBName);
-    const InvoiceDefaults start = readInvoiceDefaults(db);
-    return [&gui = w.KVGui, start, introduction = readPictures(w, start.introduction)] {
-        gui.txtDefaultCurrency->setText(start.currency);
-        gui.txtDefaultPPU->setText(start.price);
-        gui.txtDefaultUnits->setText(start.units);
-        gui.txtDefaultVATPerc->setText(start.VAT);
+    const InvoiceDefaults stored = readInvoiceDefaults(db);
+    return [&gui = w.KVGui, start = stored, introduction = readPictures(w, stored.introduction)]() mutable {
+        exchange({Exchange::ToPage}, gui, start);
         showHtml(gui.txtDefaultIntroText, introduction);
     };
 }
 
 static int saveDefaults(KavettaM &w, int) {
-    const Ui_Kavetta &gui = w.KVGui;
+    InvoiceDefaults start = {.introduction = w.KVGui.txtDefaultIntroText->toHtml()};
+    exchange({Exchange::FromPage}, w.KVGui, start);
     Database db(w.DBName);
-    saveInvoiceDefaults(db, {gui.txtDefaultCurrency->text(), gui.txtDefaultPPU->text(), gui.txtDefaultUnits->text(),
-                             gui.txtDefaultVATPerc->text(), gui.txtDefaultIntroText->toHtml()});
+    saveInvoiceDefaults(db, start);
     tellSettingsSaved(w);
     return TheSettings;
 }

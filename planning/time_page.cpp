@@ -187,11 +187,7 @@ int save(KavettaM &w, int DBID) {
         item.timSubject = calledOff(item.timSubject, isOff);
     const auto days = db.transaction([&] {
         text.storeFiles();
-        const auto changed = saveTimeItem(db, item, zone);
-        if (!changed)
-            throw Failure(
-                "This item is no longer in the database, so it was not saved. Copy its text into a new time item.");
-        return changed;
+        return saveTimeItem(db, item, zone).value_or(ChangedDays());
     });
     gui.txtTIMSubject->setText(item.timSubject);
     QTreeWidgetItem *shown = KVTree::TreeViewNodeSearchByID(w, DBID);
@@ -202,7 +198,7 @@ int save(KavettaM &w, int DBID) {
     }
     shown->setText(0, item.timSubject);
     gui.tvKavetta->goTo(shown);
-    showDays(w, *days);
+    showDays(w, days);
     fillAgain(w, {Entry::TimeItem});
     isInvited ? tellSaved(w, item.timSubject) : gui.txtTIMInvite->setFocus();  // the line at the bottom says why
     return DBID;
@@ -266,14 +262,11 @@ void TIM::changeZone(KavettaM &w) {
 }
 
 void TIM::CreateNewTIM(KavettaM &w) {
-    if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
-    const auto typed = prompt(w, GetMsgText(3106));
-    if (!typed) return;
-    const QString name = NameSanatize(*typed);
     const QDate day = gui.calTIMEdit->selectedDate();
     const QDateTime now = QDateTime::currentDateTime();
-    const int made = turnToNew(w, gui.stabTIMCreateEdit, [&] {
+    const auto make = [&](const QString &typed) {
+        const QString name = NameSanatize(typed);
         const auto microseconds =
             std::chrono::duration_cast<std::chrono::microseconds>(std::chrono::system_clock::now().time_since_epoch());
         Database db(w.DBName);
@@ -294,8 +287,10 @@ void TIM::CreateNewTIM(KavettaM &w) {
         const Object added = addTimeItem(db, root, item);
         showMade(w, added, "_tim.png");
         return added;
-    });
-    if (!made) return;
+    };
+    if (!turnToNew(
+            w, gui.stabTIMCreateEdit, [&] { return prompt(w, GetMsgText(3106)); }, make))
+        return;
     enter(gui.dteTIMCurrentDateTime, QDateTime(day, now.time(), Qt::UTC));
     fillAgain(w, {Entry::TimeItem});
     QTimer::singleShot(100, gui.dteTIMStarts, [start = gui.dteTIMStarts] {  // once the window is active again

@@ -342,7 +342,7 @@ void Media::theQueuePlaysInTurn() {
     w().PlayListTimer.setInterval(50);
     gui().btnPlaylistPlay->click();
     QCOMPARE(gui().stabMultiMedia->currentWidget(), gui().stabPlaylist);
-    writeOnPage(w(), gui().stabDocEdit);
+    writeIn(w(), gui().txtDocEditor);
     QStringList played;
     const auto allPlayed = [&] {
         if (!played.endsWith(w().NowPlayingType)) played << w().NowPlayingType;

@@ -22,9 +22,10 @@ class EachPage : public QObject, protected Program {
 
     struct Case {
         const char *page;
-        std::function<int()> make;           // stores an object and gives its number
-        const char *create = nullptr;        // the button "New", none for settings
-        QStringList answers = {};            // to its questions
+        std::function<int()> make;     // stores an object and gives its number
+        const char *create = nullptr;  // the button "New", none for settings
+        QStringList answers = {};      // to its questions, the first ones before that about unsaved words
+        int first = 0;
         QHash<QString, QString> typed = {};  // into fields that don't take any word
         QStringList tells = {};              // boxes that saving shows
     };
@@ -48,6 +49,7 @@ class EachPage : public QObject, protected Program {
                  },
                  "btnNewContact",
                  {"bob@x.org"},
+                 0,
                  {{"txtContactsMailAddress", "one@x.org two@x.org"}}},
                 {"stabDocEdit",
                  [this] {
@@ -65,6 +67,7 @@ class EachPage : public QObject, protected Program {
                  },
                  "btnCreateNewMailAccount",
                  {"bob@x.org"},
+                 0,
                  {{"txtEmailAccountsEmailAddress", "one@x.org two@x.org"},
                   {"txtEmailAccountsSMTPPort", "25 26"},
                   {"txtEmailAccountsPOP3Port", "110 111"},
@@ -73,10 +76,11 @@ class EachPage : public QObject, protected Program {
                  settings,
                  nullptr,
                  {},
+                 0,
                  {{"txtOSEnvTZHourOffset", "2 3"}, {"txtOSEnvTZMinuteOffset", "0 30"}}},
                 {"stabSetupInvoices", settings},
                 {"stabFonts", settings},
-                {"stabImports", settings, nullptr, {}, {}, {"ok"}},
+                {"stabImports", settings, nullptr, {}, 0, {}, {"ok"}},
                 {"stabTIMCreateEdit",
                  [this] {
                      Database stored(database);
@@ -98,6 +102,7 @@ class EachPage : public QObject, protected Program {
                  },
                  "btnCreateNewInvoice",
                  {},
+                 0,
                  numbers()},
                 {"stabEmailSend",
                  [this] {
@@ -116,6 +121,7 @@ class EachPage : public QObject, protected Program {
                  },
                  "btnNewPackage",
                  {"Chest"},
+                 0,
                  {},
                  {"ok"}},
                 {"stabAudioTracks", [this] { return add(Entry::Track); }, "btnCreateNewTrack", {file("song.ogg")}},
@@ -126,7 +132,8 @@ class EachPage : public QObject, protected Program {
                 {"stabMovieStreams",
                  [this] { return add(Entry::Movie); },
                  "btnCreateNewMovie",
-                 {"1) Movie is on Local hard disk", file("film.mp4")}}};
+                 {"1) Movie is on Local hard disk", file("film.mp4")},
+                 1}};
     }
 
     int add(int type) {
@@ -226,7 +233,7 @@ private slots:
         QVERIFY(unsaved != typed);
         auto *create = test.create ? w().findChild<QAbstractButton *>(test.create) : nullptr;
         if (create) {
-            DialogAnswers answers(test.answers + QStringList("cancel"));
+            DialogAnswers answers(test.answers.mid(0, test.first) + QStringList("cancel"));
             create->click();
         } else {
             DialogAnswers answers({"cancel"});
@@ -236,7 +243,8 @@ private slots:
         QCOMPARE(openObject(page.widget), DBID);
         {  // while the database takes nothing, nothing is lost
             Database other(database);
-            const QStringList answers = create ? test.answers + QStringList{"save", "ok"} : QStringList();
+            QStringList answers = test.answers + QStringList("ok");
+            answers.insert(test.first, "save");
             other.transaction([&] {
                 if (!create) return;
                 DialogAnswers refused(answers);

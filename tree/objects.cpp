@@ -134,9 +134,9 @@ void KVObject::EditObj(KavettaM &w, bool AppendMode) {
     gui.tvKavetta->goTo(item);
     const int DBID = itemId(item);
     open(w, itemType(item), DBID, AppendMode ? &Opener::append : &Opener::edit);
-    QWidget *page = shownPage(w);
+    const Page page = pageOf(w, shownPage(w));
     // The next words are for it.
-    if (page && openObject(page) == DBID && gui.tvKavetta->hasFocus()) writeOnPage(w, page);
+    if (page.editor && openObject(page.widget) == DBID && gui.tvKavetta->hasFocus()) writeIn(w, page.editor);
 }
 
 void KVObject::Properties(KavettaM &w) {
