@@ -5,7 +5,6 @@
 #include <QTextBlock>
 #include <QTextEdit>
 #include <QTextList>
-#include <QWebEngineView>
 
 #include "core/references.h"
 #include "core/richtext.h"

@@ -1,7 +1,6 @@
 // Making, saving, showing and editing documents, notes and folders
 #include "editor/documents.h"
 #include "mainwindow/kavettam.h"
-#include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "mainwindow/saver.h"
 #include "tree/objects.h"

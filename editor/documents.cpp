@@ -3,7 +3,6 @@
 #include <QTextBlockFormat>
 #include <QTimer>
 
-#include "core/ids.h"
 #include "core/kinds.h"
 #include "core/names.h"
 #include "editor/edit.h"
@@ -77,7 +76,6 @@ Fill readToEdit(KavettaM &w, int DBID) {
 }
 
 int save(KavettaM &w, int DBID) {
-    if (isRoot(DBID)) return DBID;
     const Ui_Kavetta &gui = w.KVGui;
     const QString title = NameSanatize(gui.txtDocEditTitle->text());
     const int docType = gui.chkDocEditSaveAsNote->isChecked() ? Entry::Note : Entry::Document;
@@ -102,7 +100,6 @@ int save(KavettaM &w, int DBID) {
                    {"docData", text.html}});
     });
     gui.lblDocEditModDateData->setText(now);
-    tellSaved(w, title);
     if (item) {
         gui.tvKavetta->goTo(item);
         item->setText(0, title);
@@ -227,6 +224,7 @@ void Doc::connectPage(KavettaM &w) {
     const auto turn = [=, &w] {
         QWidget *now = tabs->currentWidget(), *before = now == edit ? view : edit;
         const int DBID = openObject(before);
+        if (DBID > 0 && now == edit) giveRow(w, DBID);
         if (DBID > 0 && !turnTo(w, now, DBID)) {
             const QSignalBlocker quiet(tabs);
             return tabs->setCurrentWidget(before);

@@ -2,7 +2,6 @@
 
 #include <QColorDialog>
 #include <QFontInfo>
-#include <QStatusBar>
 #include <QTextBlock>
 #include <QTextList>
 #include <QTextTable>

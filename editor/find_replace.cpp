@@ -1,8 +1,6 @@
 #include <QMessageBox>
 #include <QRegularExpression>
-#include <QStatusBar>
 #include <QTextBlock>
-#include <QWebEngineView>
 
 #include "editor/edit.h"
 #include "lang/texts.h"
@@ -94,8 +92,7 @@ void KavettaM::on_btnReplace_clicked(bool) {
 void KavettaM::on_btnReplaceFindNext_clicked(bool) {
     QTextEdit *editor = Edit::editorAbove(*this);
     const QString text = KVGui.txtReplaceSearchFor->text();
-    if (editor && !findIn(editor, text) && !findIn(editor, text, QTextDocument::FindBackward))
-        tellMissing(*this, text);
+    if (editor && !findIn(editor, text) && !findIn(editor, text, QTextDocument::FindBackward)) tellMissing(*this, text);
 }
 
 // From the caret to the end, as one step to undo. Finds what searching finds, whatever its capitals, and replaces only

@@ -51,7 +51,6 @@ int save(KavettaM &w, int) {
     Database db(w.DBName);
     saveSettings(db, "FontDefaults", fonts);
     Edit::useFontSettings(w);
-    tellSettingsSaved(w);
     return TheSettings;
 }
 

@@ -1,7 +1,6 @@
 // What the image page shows, and the commands that change it
 #include <QBuffer>
 #include <QCoreApplication>
-#include <QScrollArea>
 #include <QTimer>
 
 #include "core/database.h"
@@ -16,6 +15,15 @@
 #include "mainwindow/pages.h"
 #include "tree/objects.h"
 #include "tree/tree.h"
+
+QSize Image::roomForPicture(const Ui_Kavetta &gui) {
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);  // of panes that were just shown
+    if (gui.tabMainR->currentWidget() != gui.tabImages) {
+        gui.tabImages->resize(gui.tabMainR->currentWidget()->size());
+        gui.tabImages->layout()->activate();
+    }
+    return gui.areaImageView->size();
+}
 
 namespace {
 
@@ -66,18 +74,8 @@ double fittingFactor(QSize picture, QSize page) {
     return factor > other * 1.01 ? other : factor;
 }
 
-// The page need not be the one in front, and only that one has its place in the window already.
-QSize roomForPicture(const Ui_Kavetta &gui) {
-    QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);  // of panes that were just shown
-    if (gui.tabMainR->currentWidget() != gui.tabImages) {
-        gui.tabImages->resize(gui.tabMainR->currentWidget()->size());
-        gui.tabImages->layout()->activate();
-    }
-    return gui.areaImageView->size();
-}
-
 void showFitted(KavettaM &w, const QImage &picture) {
-    const QSize room = roomForPicture(w.KVGui);
+    const QSize room = Image::roomForPicture(w.KVGui);
     const double factor = fittingFactor(picture.size(), room);
     const QSize size(int(picture.width() * factor), int(picture.height() * factor));
     showPicture(w, factor < 1 ? scaled(picture, size) : picture);
@@ -253,23 +251,20 @@ static void store(KavettaM &w, const QImage &picture) {
                {"binSize", encoded.data().size()},
                {"binData", data}});
     if (item) item->setText(0, target.name);
-    tellSaved(w, target.name);
 }
 
 void Image::ResizeApply(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
-    const int DBID = openObject(gui.tabImages);
-    if (DBID < 0) return;
+    if (openObject(gui.tabImages) < 0) return;
     // Written anew, a photo would lose a little each time.
-    if (!w.ImageIsRotated && gui.txtImageResizeValue->text().toDouble() == 100) {
-        const QTreeWidgetItem *item = gui.tvKavetta->find(DBID);
-        return tellSaved(w, item ? item->text(0) : QString());
+    if (w.ImageIsRotated || gui.txtImageResizeValue->text().toDouble() != 100) {
+        const QImage picture = edited(w);
+        store(w, picture);
+        showStored(w, picture);
+        setChanged(gui.tabImages, nullptr);
+        showAnew(w);
     }
-    const QImage picture = edited(w);
-    store(w, picture);
-    showStored(w, picture);
-    setChanged(gui.tabImages, nullptr);
-    showAnew(w);
+    tellSaved(w, titleOf(w, gui.tabImages));
 }
 
 void Image::RotateApply(KavettaM &w) {
@@ -284,22 +279,4 @@ void Image::EncryptImage(KavettaM &w, int DBID) {
     if (row.isEmpty() || Encrypt::isEncrypted(row["binData"].toByteArray())) return;
     const QByteArray data = Encrypt::EncryptData(row["binData"].toByteArray(), w.PasswdPrivate);
     db.update("binObj", {"binID", DBID}, {{"binData", data}});
-}
-
-void Image::CreateFromSelection(KavettaM &w) {
-    if (!databaseIsOpen(w)) return;
-    const Ui_Kavetta &gui = w.KVGui;
-    EndSlideShow(w);  // the next slide would take its place
-    if (!turnTo(w, gui.tabImages, 0)) return;
-    message(w, 3062);
-    const QPixmap window = w.grab();
-    gui.tabMainR->setCurrentWidget(gui.tabImages);
-    for (QWidget *bar : std::initializer_list<QWidget *>{gui.mnuKavetta, gui.tabMainL, gui.fraHButtonBar,
-                                                         gui.fraVButtonBar, gui.fraImageTools})
-        bar->hide();
-    gui.tabMainR->show();
-    const QRect page(gui.areaImageView->mapTo(&w, QPoint()), roomForPicture(gui));
-    const double scale = window.devicePixelRatio();
-    gui.lblImageView->setPixmap(window.copy(QRect(page.topLeft() * scale, page.size() * scale)));  // all stays in place
-    w.flgRubberBand = true;
 }

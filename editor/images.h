@@ -6,6 +6,7 @@
 #include "core/richtext.h"
 
 class KavettaM;
+struct Ui_Kavetta;
 
 // Stored pictures, and the page of the window that shows one of them at a time. It can be turned and resized there. How
 // large the page shows it is another matter.
@@ -28,6 +29,9 @@ void RotateApply(KavettaM &w);        // only turned: its size is stored by "App
 void EncryptImage(KavettaM &w, int DBID);
 
 void EndSlideShow(KavettaM &w);
+
+// The page need not be the one in front, and only that one has its place in the window already.
+QSize roomForPicture(const Ui_Kavetta &gui);
 
 // Lets the user draw a frame on a picture of the window. Ctrl+Alt+S then takes what is in it.
 void CreateFromSelection(KavettaM &w);

@@ -5,10 +5,8 @@
 #include <QEventLoop>
 #include <QPdfWriter>
 #include <QTextBlock>
-#include <QTextDocumentFragment>
 #include <QTextTable>
 #include <QTimer>
-#include <QWebEngineView>
 #include <memory>
 
 #include "core/database.h"
@@ -19,7 +17,6 @@
 #include "editor/edit.h"
 #include "editor/fitted_pictures.h"
 #include "encryption/encryption.h"
-#include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"

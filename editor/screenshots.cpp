@@ -17,6 +17,24 @@ static QPixmap asLargeAsSeen(QPixmap picture) {
     return picture.size() == size ? picture : picture.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
 }
 
+void Image::CreateFromSelection(KavettaM &w) {
+    if (!databaseIsOpen(w)) return;
+    const Ui_Kavetta &gui = w.KVGui;
+    EndSlideShow(w);  // the next slide would take its place
+    if (!turnTo(w, gui.tabImages, 0)) return;
+    message(w, 3062);
+    const QPixmap window = w.grab();
+    gui.tabMainR->setCurrentWidget(gui.tabImages);
+    for (QWidget *bar : std::initializer_list<QWidget *>{gui.mnuKavetta, gui.tabMainL, gui.fraHButtonBar,
+                                                         gui.fraVButtonBar, gui.fraImageTools})
+        bar->hide();
+    gui.tabMainR->show();
+    const QRect page(gui.areaImageView->mapTo(&w, QPoint()), roomForPicture(gui));
+    const double scale = window.devicePixelRatio();
+    gui.lblImageView->setPixmap(window.copy(QRect(page.topLeft() * scale, page.size() * scale)));  // all stays in place
+    w.flgRubberBand = true;
+}
+
 void KavettaM::on_xbtnMakeScreenshotFromSelection_clicked(bool) { Image::CreateFromSelection(*this); }
 void KavettaM::on_actionMakeScreenshotFromSelection_triggered(bool) { Image::CreateFromSelection(*this); }
 void KavettaM::on_actionImageFromSelection_triggered(bool) { Image::CreateFromSelection(*this); }

@@ -3,31 +3,20 @@
 #include <QColorDialog>
 #include <QRegularExpression>
 #include <QTextBlock>
-#include <QTextList>
 
 #include "core/database.h"
-#include "core/ids.h"
 #include "core/names.h"
 #include "core/schema.h"
 #include "editor/edit.h"
-#include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 
+using StyleMngr::none, StyleMngr::Style;
+
 namespace {
 
-const QString none = "_none_";
-
-struct Style {
-    QString smDisplayName;
-    QTextCharFormat characters;
-    QTextBlockFormat paragraph;
-    std::optional<QTextListFormat::Style> list;
-};
-
 QBrush brush(const QVariant &color) { return color == none ? QBrush(Qt::NoBrush) : QBrush(QColor(color.toString())); }
-QString color(const QBrush &brush) { return brush.style() == Qt::NoBrush ? none : brush.color().name(); }
 
 // "Heading 2" makes paragraphs that other programs know as headings of that level; 0 for other styles.
 int levelOf(const QString &style) {
@@ -66,12 +55,6 @@ Style readStyle(const Row &row) {
     return style;
 }
 
-std::optional<Style> readStyle(KavettaM &w, const QVariant &smID) {
-    const Row row =
-        smID.isValid() ? Database(w.DBName).row("select * from StyleMngr where smID=:DBID", {{"DBID", smID}}) : Row();
-    return row.isEmpty() ? std::nullopt : std::optional(readStyle(row));
-}
-
 // Text doesn't remember its style: it has one as long as its letters look like that. A heading remembers its level.
 constexpr int LettersRole = Qt::UserRole + 1;
 
@@ -83,7 +66,8 @@ bool lookAlike(const QTextCharFormat &text, const QTextCharFormat &style) {
     const auto look = [](const QTextCharFormat &format) {
         const QFont font = format.font();
         return std::tuple(font.bold(), font.italic(), font.underline(), font.capitalization(),
-                          format.verticalAlignment(), color(format.foreground()), color(format.background()));
+                          format.verticalAlignment(), StyleMngr::colorOf(format.foreground()),
+                          StyleMngr::colorOf(format.background()));
     };
     const auto has = [&](QTextFormat::Property property) { return style.hasProperty(property); };
     return (!has(QTextFormat::FontFamily) || text.font().family() == style.fontFamily()) &&
@@ -101,7 +85,17 @@ int styleOf(const QComboBox &styles, const QTextCharFormat &text, int headingLev
     return -1;
 }
 
-void apply(QTextEdit *editor, const Style &style) {
+}  // namespace
+
+QString StyleMngr::colorOf(const QBrush &brush) { return brush.style() == Qt::NoBrush ? none : brush.color().name(); }
+
+std::optional<StyleMngr::Style> StyleMngr::readStyle(KavettaM &w, const QVariant &smID) {
+    const Row row =
+        smID.isValid() ? Database(w.DBName).row("select * from StyleMngr where smID=:DBID", {{"DBID", smID}}) : Row();
+    return row.isEmpty() ? std::nullopt : std::optional(::readStyle(row));
+}
+
+void StyleMngr::apply(QTextEdit *editor, const Style &style) {
     const QTextCursor caret = editor->textCursor();
     QTextCursor cursor = Edit::paragraphs(editor);
     cursor.beginEditBlock();
@@ -134,119 +128,6 @@ void apply(QTextEdit *editor, const Style &style) {
     cursor.endEditBlock();
 }
 
-void tickCase(const Ui_Kavetta &gui, QFont::Capitalization letters) {
-    const QSignalBlocker quiet[] = {QSignalBlocker(gui.chkStyleMngrUpperCase),
-                                    QSignalBlocker(gui.chkStyleMngrLowerCase)};
-    gui.chkStyleMngrUpperCase->setChecked(letters == QFont::AllUppercase);
-    gui.chkStyleMngrLowerCase->setChecked(letters == QFont::AllLowercase);
-}
-
-void showCase(const Ui_Kavetta &gui, QFont::Capitalization letters) {
-    tickCase(gui, letters);
-    QTextCursor all(gui.txtStyleMngrPreview->document());
-    all.select(QTextCursor::Document);
-    QTextCharFormat format;
-    format.setFontCapitalization(letters);
-    all.mergeCharFormat(format);
-}
-
-void showChosen(const Ui_Kavetta &gui) {
-    gui.cbxStyleMngrName->setCurrentIndex(gui.cbxStyleMngrName->findData(openObject(gui.stabStyleMngr)));
-}
-
-Fill read(KavettaM &w, int DBID) {
-    const Ui_Kavetta &gui = w.KVGui;
-    if (DBID == 0) return [&gui] { gui.cbxStyleMngrName->setCurrentIndex(-1); };
-    const auto style = readStyle(w, DBID);
-    if (!style) throw Failure("This style is no longer in the database.");
-    return [&gui, DBID, style = *style] {
-        gui.cbxStyleMngrName->setCurrentIndex(gui.cbxStyleMngrName->findData(DBID));
-        gui.txtStyleMngrName->setText(style.smDisplayName);
-        tickCase(gui, style.characters.fontCapitalization());
-        // Without a font of its own it shows that of the editors, and has none when it is saved.
-        gui.txtStyleMngrPreview->setHtml("<body><p>This is a preview of the Style settings.</p></body>");
-        gui.txtStyleMngrPreview->selectAll();
-        apply(gui.txtStyleMngrPreview, style);
-    };
-}
-
-int save(KavettaM &w, int DBID) {
-    const Ui_Kavetta &gui = w.KVGui;
-    QTextCursor first(gui.txtStyleMngrPreview->document()), last = first;
-    last.movePosition(QTextCursor::End);
-    const QTextCharFormat characters = last.charFormat();
-    const QFont font = characters.font();
-    const bool hasFamily = characters.hasProperty(QTextFormat::FontFamily),
-               hasSize = characters.hasProperty(QTextFormat::FontPointSize);
-    const int margin = int(first.blockFormat().leftMargin());
-    const QTextList *list = first.currentList();
-    const auto flag = [](bool on) { return on ? "Y" : "N"; };
-    const auto flagOrNone = [](bool on) { return on ? "Y" : none; };
-
-    Database db(w.DBName);
-    db.update("StyleMngr", {"smID", DBID},
-              {{"smDisplayName", gui.txtStyleMngrName->text()},
-               {"smFontName", hasFamily ? font.family() : QString()},
-               {"smFontSize", hasSize ? font.pointSize() : 0},
-               {"smFontBold", flag(font.bold())},
-               {"smFontItalic", flag(font.italic())},
-               {"smFontUnderline", flag(font.underline())},
-               {"smFontBColor", color(characters.background())},
-               {"smFontFColor", color(characters.foreground())},
-               {"smPageBColor", none},
-               {"smPageFColor", none},
-               {"smHorAlignment", int(last.blockFormat().alignment() & ~Qt::AlignAbsolute)},
-               {"smVerAlignment", int(characters.verticalAlignment())},
-               {"smLowerCase", flag(gui.chkStyleMngrLowerCase->isChecked())},
-               {"smUpperCase", flag(gui.chkStyleMngrUpperCase->isChecked())},
-               {"smIndent", flagOrNone(margin > 0)},
-               {"smIndentLevel", margin},
-               {"smListFormat", flagOrNone(list)},
-               {"smListStyle", int(list ? list->format().style() : QTextListFormat::ListDisc)}});
-    StyleMngr::ReadInStyles(w);
-    tellSaved(w, gui.txtStyleMngrName->text());
-    return DBID;
-}
-
-const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
-    return {.widget = gui.stabStyleMngr,
-            .title = gui.txtStyleMngrName,
-            .read = read,
-            .save = save,
-            .besides = {gui.cbxStyleMngrName},
-            .table = "StyleMngr",
-            .key = "smID"};
-});
-
-}  // namespace
-
-void StyleMngr::CreateNewStyle(KavettaM &w) {
-    const auto ask = [&] { return prompt(w, GetMsgText(3105)); };
-    turnToNew(w, w.KVGui.stabStyleMngr, ask, [&](const QString &name) {
-        const QFont font = w.KVGui.txtStyleMngrPreview->font();
-        Database db(w.DBName);
-        const int smID = SetIDToUse(db);
-        db.insert("StyleMngr", {{"smID", smID},
-                                {"smDisplayName", name},
-                                {"smFontName", font.family()},
-                                {"smFontSize", font.pointSize()},
-                                {"smFontBColor", none},
-                                {"smFontFColor", none}});
-        ReadInStyles(w);
-        return Object{smID, 0, 0, name};
-    });
-}
-
-void StyleMngr::Save(KavettaM &w) { ::save(w, w.KVGui.stabStyleMngr); }
-
-void StyleMngr::Delete(KavettaM &w) {
-    const int DBID = openObject(w.KVGui.stabStyleMngr);
-    if (DBID < 0) return;
-    Database(w.DBName).run("delete from StyleMngr where smID=:DBID", {{"DBID", DBID}});
-    closePages(w, {DBID});
-    ReadInStyles(w);
-}
-
 void StyleMngr::ReadInStyles(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     const QVariant inUse = gui.cbxStyleSelect->currentData();
@@ -264,16 +145,11 @@ void StyleMngr::ReadInStyles(KavettaM &w) {
             if (!color.toString().isEmpty() && slot < QColorDialog::customCount())
                 QColorDialog::setCustomColor(slot++, brush(color).color());
         gui.cbxStyleSelect->addItem(style["smDisplayName"].toString(), style["smID"]);
-        gui.cbxStyleSelect->setItemData(gui.cbxStyleSelect->count() - 1, readStyle(style).characters, LettersRole);
+        gui.cbxStyleSelect->setItemData(gui.cbxStyleSelect->count() - 1, ::readStyle(style).characters, LettersRole);
         gui.cbxStyleMngrName->addItem(style["smDisplayName"].toString(), style["smID"]);
     }
     gui.cbxStyleSelect->setCurrentIndex(gui.cbxStyleSelect->findData(inUse));
-    showChosen(gui);
-}
-
-void StyleMngr::GetStyle(KavettaM &w) {
-    const Ui_Kavetta &gui = w.KVGui;
-    if (!turnTo(w, gui.stabStyleMngr, gui.cbxStyleMngrName->currentData().toInt())) showChosen(gui);
+    gui.cbxStyleMngrName->setCurrentIndex(gui.cbxStyleMngrName->findData(openObject(gui.stabStyleMngr)));
 }
 
 void StyleMngr::SetStyle(KavettaM &w) {
@@ -322,16 +198,4 @@ void StyleMngr::findHeadings(const KavettaM &w, QTextDocument &text) {
     }
 }
 
-void KavettaM::on_btnCreateNewStyle_clicked(bool) { StyleMngr::CreateNewStyle(*this); }
-void KavettaM::on_btnSaveStyleMngr_clicked(bool) { StyleMngr::Save(*this); }
-void KavettaM::on_btnStyleMngrDelete_clicked(bool) { StyleMngr::Delete(*this); }
-void KavettaM::on_cbxStyleMngrName_activated(int) { StyleMngr::GetStyle(*this); }
 void KavettaM::on_cbxStyleSelect_activated(int) { StyleMngr::SetStyle(*this); }
-
-void KavettaM::on_chkStyleMngrUpperCase_stateChanged() {
-    showCase(KVGui, KVGui.chkStyleMngrUpperCase->isChecked() ? QFont::AllUppercase : QFont::MixedCase);
-}
-
-void KavettaM::on_chkStyleMngrLowerCase_stateChanged() {
-    showCase(KVGui, KVGui.chkStyleMngrLowerCase->isChecked() ? QFont::AllLowercase : QFont::MixedCase);
-}

@@ -1,7 +1,5 @@
 // Objects as a whole, and the user's commands for them
-#include <QCheckBox>
 #include <QTextBlock>
-#include <QTextEdit>
 
 #include "core/database.h"
 #include "core/kinds.h"

@@ -1,6 +1,5 @@
 // The program that a person starts: shows the splash, loads the window's module, places the window.
 #include <QDeadlineTimer>
-#include <QDesktopWidget>
 #include <QDialog>
 #include <QDir>
 #include <QFile>
@@ -8,9 +7,7 @@
 #include <QLabel>
 #include <QLibrary>
 #include <QMainWindow>
-#include <QScreen>
 #include <QStyleFactory>
-#include <QWindow>
 #include <QtWebEngineWidgets>
 #include <cstdio>
 #include <memory>

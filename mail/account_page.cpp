@@ -102,7 +102,6 @@ int save(KavettaM &w, int DBID) {
     Database db(w.DBName);
     saveAccount(db, account);
     DB::ReadInMailAccounts(w);
-    tellSaved(w, account.nickName);
     return DBID;
 }
 

@@ -1,7 +1,5 @@
 // Recipients of mails, invitations and invoices: each is an entry of a list that unfolds, with its address as data.
-#include <QAbstractItemView>
 #include <QCompleter>
-#include <QStatusBar>
 #include <QTimer>
 
 #include "core/richtext.h"
@@ -9,6 +7,7 @@
 #include "encryption/encryption.h"
 #include "lang/texts.h"
 #include "mail/addresses.h"
+#include "mail/contact_page.h"
 #include "mail/contacts.h"
 #include "mail/mail_pages.h"
 #include "mainwindow/completion.h"
@@ -164,6 +163,37 @@ QString Mail::postalAddress(KavettaM &w, const QString &email) {
     const QString html = notes ? notes->html : QString();
     const int begin = html.indexOf('[') + 1, end = html.indexOf(']');
     return begin > 0 ? html.mid(begin, qMax(0, end - begin)) : QString();
+}
+
+void DB::ReadInMailContacts(KavettaM &w) {
+    QStringList contacts, fullNames;
+    for (const Row &row : Database(w.DBName).rows("select mcNickName, mcMailAddress, mcFirstName || ' ' || mcLastName "
+                                                  "as fullName from MailContacts")) {
+        QString address = row["mcMailAddress"].toString();
+        if (address.indexOf('<') > 0) address.remove(0, address.indexOf('<'));
+        while (address.startsWith('<')) address.remove(0, 1);
+        while (address.endsWith('<')) address.chop(1);
+        while (address.startsWith('>')) address.remove(0, 1);
+        while (address.endsWith('>')) address.chop(1);
+        contacts << row["mcNickName"].toString().remove('\'').remove('"').remove('\n') + ", " + address;
+        fullNames << row["fullName"].toString();
+    }
+    auto *completer = new Offers(contacts, &w, fullNames);
+    // Who is picked is taken at once. Queued, as the field writes the choice itself when it is told.
+    const auto take = [completer](const QString &picked) {
+        auto *field = qobject_cast<QLineEdit *>(completer->widget());
+        if (!field) return;
+        const int comma = picked.lastIndexOf(", ");
+        field->setText(picked.left(comma) + " <" + picked.mid(comma + 2) + '>');
+        emit field->returnPressed();
+    };
+    QObject::connect(completer, qOverload<const QString &>(&QCompleter::activated), completer, take,
+                     Qt::QueuedConnection);
+    for (QLineEdit *field : {w.KVGui.txtTIMInvite, w.KVGui.txtEmailSendCc, w.KVGui.txtEmailSendTo,
+                             w.KVGui.txtEmailViewForward, w.KVGui.txtCreateInvoiceFor})
+        field->setCompleter(completer);
+    delete w.mcCompleter;
+    w.mcCompleter = completer;
 }
 
 void KavettaM::on_btnEmailDelSentTo_clicked(bool) {

@@ -11,7 +11,6 @@
 #include "mail/addresses.h"
 #include "mail/contacts.h"
 #include "mail/mail_pages.h"
-#include "mainwindow/completion.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/page_fields.h"
@@ -101,7 +100,6 @@ int save(KavettaM &w, int DBID) {
     });
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID)) item->setText(0, contact.NickName);
     DB::ReadInMailContacts(w);
-    tellSaved(w, contact.NickName);
     return DBID;
 }
 
@@ -178,34 +176,3 @@ void KavettaM::on_btnContactsChangeImage_clicked(bool) {
 }
 
 void KavettaM::on_btnDeleteContact_clicked(bool) { deleteShown(*this, KVGui.tabContacts); }
-
-void DB::ReadInMailContacts(KavettaM &w) {
-    QStringList contacts, fullNames;
-    for (const Row &row : Database(w.DBName).rows("select mcNickName, mcMailAddress, mcFirstName || ' ' || mcLastName "
-                                                  "as fullName from MailContacts")) {
-        QString address = row["mcMailAddress"].toString();
-        if (address.indexOf('<') > 0) address.remove(0, address.indexOf('<'));
-        while (address.startsWith('<')) address.remove(0, 1);
-        while (address.endsWith('<')) address.chop(1);
-        while (address.startsWith('>')) address.remove(0, 1);
-        while (address.endsWith('>')) address.chop(1);
-        contacts << row["mcNickName"].toString().remove('\'').remove('"').remove('\n') + ", " + address;
-        fullNames << row["fullName"].toString();
-    }
-    auto *completer = new Offers(contacts, &w, fullNames);
-    // Who is picked is taken at once. Queued, as the field writes the choice itself when it is told.
-    const auto take = [completer](const QString &picked) {
-        auto *field = qobject_cast<QLineEdit *>(completer->widget());
-        if (!field) return;
-        const int comma = picked.lastIndexOf(", ");
-        field->setText(picked.left(comma) + " <" + picked.mid(comma + 2) + '>');
-        emit field->returnPressed();
-    };
-    QObject::connect(completer, qOverload<const QString &>(&QCompleter::activated), completer, take,
-                     Qt::QueuedConnection);
-    for (QLineEdit *field : {w.KVGui.txtTIMInvite, w.KVGui.txtEmailSendCc, w.KVGui.txtEmailSendTo,
-                             w.KVGui.txtEmailViewForward, w.KVGui.txtCreateInvoiceFor})
-        field->setCompleter(completer);
-    delete w.mcCompleter;
-    w.mcCompleter = completer;
-}

@@ -41,15 +41,22 @@ int writeOnCopy(KavettaM &w, int DBID, const Copied &copied = {});
 // from now on, or a copy of it.
 bool GetMailDataForEdit(KavettaM &w, int DBID, bool AppendMode);
 bool SaveEmail(KavettaM &w);  // with a contact for everybody it goes to
+// The user's own, which nobody has got yet. Whoever writes on any other mail does it in a copy.
+bool isDraft(const KavettaM &w, const MailRecord &mail);
+void attach(KavettaM &w, int DBID);  // to the letter: a text is added to its own, anything else is copied
 
 // What a mail says: a page, or only words when it came so. None when it can't be decrypted.
 struct Text {
     QString html, plain;                        // one of them
     bool encrypted = false, isPrivate = false;  // with the private password
+    QString asHtml() const;
 };
 enum class Tables { Few, All };  // of strangers: hundreds of cells on a page of their own take long
 std::optional<Text> readText(KavettaM &w, const MailRecord &mail, Tables tables = Tables::Few,
                              Decrypt::OnFailure onFailure = Decrypt::OnFailure::Ask);
+// The same for whoever goes on with it. Its words go out with the password for sharing, and whoever has sent them knows
+// that one: the user may want to read what the private password alone should open.
+std::optional<Text> readToSend(KavettaM &w, const MailRecord &mail, Tables tables = Tables::Few);
 
 // Reading
 bool GetMailDataForView(KavettaM &w, int DBID);

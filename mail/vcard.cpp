@@ -1,7 +1,6 @@
 #include "mail/vcard.h"
 
 #include <QFileDialog>
-#include <QStatusBar>
 
 #include "core/richtext.h"
 #include "encryption/encryption.h"

@@ -8,7 +8,6 @@
 #include "core/richtext.h"
 #include "editor/show_html.h"
 #include "encryption/encryption.h"
-#include "lang/texts.h"
 #include "mail/body.h"
 #include "mail/contacts.h"
 #include "mail/mail_pages.h"
@@ -125,47 +124,11 @@ const HoldsObject reading([](const Ui_Kavetta &gui) -> Page {
 
 }  // namespace
 
-std::optional<Mail::Text> Mail::readText(KavettaM &w, const MailRecord &mail, Tables tables,
-                                         Decrypt::OnFailure onFailure) {
-    bool isPlain = hasNoPage(mail.moHTMLBody) && mail.moTextBody.trimmed().size() > 1;
-    QString words = (isPlain ? mail.moTextBody : mail.moHTMLBody).trimmed();
-    bool isEncrypted = false, isPrivate = false;
-    if (!isPlain) {
-        isEncrypted = Encrypt::isEncrypted(words.toUtf8());
-        const auto page = Decrypt::DecryptText(w, mail.moID, words.toUtf8(), onFailure);
-        if (!page) return {};
-        words = page->html;
-        isPrivate = Encrypt::isPrivate(w, page->password);
-    }
-    if (Decrypt::holdsPGPMessage(words)) {
-        isEncrypted = true;
-        if (const auto message = Decrypt::DecryptPGPMessage(w, mail.moID, words, onFailure)) {
-            words = message->html;
-            isPlain = !Qt::mightBeRichText(words);
-            isPrivate |= Encrypt::isPrivate(w, message->password);
-        }
-    }
-    if (isPlain) return Text{{}, tamedText(words), isEncrypted, isPrivate};
-    Database db(w.DBName);
-    if (mail.isReceived()) words = ofStranger(db, mail.moID, words);
-    if (mail.isReceived() && tables == Tables::Few && hasTooManyTables(words)) words = StripHTMLBody(words);
-    return Text{words, {}, isEncrypted, isPrivate};
-}
-
 bool Mail::GetMailDataForView(KavettaM &w, int DBID) {
     QWidget *page = w.KVGui.stabEmailView;
     // One that stayed locked is tried again.
     if (Decrypt::holdsPGPMessage(w.KVGui.txtEmailViewer->toPlainText())) turnTo(w, page, 0);
     return turnTo(w, page, DBID);
-}
-
-QString Mail::GetMailDataOnly(KavettaM &w, int DBID) {
-    Database db(w.DBName);
-    const auto mail = readMail(db, DBID);
-    if (!mail) return "";
-    const auto text = readText(w, *mail, Tables::Few, Decrypt::OnFailure::Silent);
-    if (!text) return GetMsgText(3557);
-    return text->html.isEmpty() ? Qt::convertFromPlainText(text->plain) : text->html;
 }
 
 void KavettaM::on_btnEmailViewDelete_clicked(bool) { deleteShown(*this, KVGui.stabEmailView); }

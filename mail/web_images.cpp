@@ -10,7 +10,6 @@
 #include "core/objects.h"
 #include "core/pictures.h"
 #include "encryption/encryption.h"
-#include "lang/texts.h"
 #include "mail/body.h"
 #include "mail/mail_pages.h"
 #include "mail/mails.h"

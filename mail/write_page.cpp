@@ -1,5 +1,4 @@
 // The page where a mail is written
-#include <QStatusBar>
 
 #include "core/belongings.h"
 #include "core/formats.h"
@@ -29,16 +28,9 @@
 #include "tree/removal.h"
 #include "tree/tree.h"
 
-static void attach(KavettaM &w, int DBID);
-
 namespace {
 
 QString nameFor(const QString &subject) { return subject.isEmpty() ? "Untitled" : subject; }
-
-// The user's own, which nobody has got yet. Whoever writes on any other mail does it in a copy.
-bool isDraft(const KavettaM &w, const MailRecord &mail) {
-    return !mail.isReceived() && mail.moMStatus != "S" && !Mail::isOnItsWay(w, mail.moID);
-}
 
 int accountOf(const Ui_Kavetta &gui, const QString &address) {
     return gui.cbxEmailSender->findData(address.trimmed(), TypeRole, Qt::MatchFixedString);
@@ -121,18 +113,6 @@ int showCopy(KavettaM &w, const QVector<Copy> &copies, bool isSecret) {
     return DBID;
 }
 
-// Of a mail that the user goes on with. Its words go out with the password for sharing, and whoever has sent them knows
-// that one: he may want to read what the private password alone should open.
-std::optional<Mail::Text> readToSend(KavettaM &w, const MailRecord &mail, Mail::Tables tables = Mail::Tables::Few) {
-    const auto text = Mail::readText(w, mail, tables);
-    const bool isSecret = text && text->isPrivate && mail.isReceived();
-    return isSecret && !askToOpen(w, 4951, mail.moSubject) ? std::nullopt : text;
-}
-
-QString asHtml(const QString &words) {
-    return "<p style=\"white-space: pre-wrap\">" + tamedText(words).toHtmlEscaped() + "</p>";
-}
-
 // A new mail says what an old one or an appointment does, with a header above that
 QString pageWith(const Ui_Kavetta &gui, const QString &header, const QString &html, bool isOfStranger = false) {
     RichText page;
@@ -206,8 +186,7 @@ int save(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
     Database db(w.DBName);
     const auto mail = readMail(db, DBID);
-    for (QLineEdit *people : {gui.txtEmailSendTo, gui.txtEmailSendCc}) Mail::takeTyped(people);
-    const bool isOwn = !mail || isDraft(w, *mail);
+    const bool isOwn = !mail || Mail::isDraft(w, *mail);
     if (isOwn) takePicturesIn(w, DBID);
     const Letter letter = letterOnPage(w, db);
     const QString name = nameFor(letter.subject);
@@ -223,7 +202,6 @@ int save(KavettaM &w, int DBID) {
     if (!people.isEmpty()) DB::ReadInMailContacts(w);  // the next mail offers them
     if (!isOwn) DBID = showCopy(w, copies, gui.chkEmailSendEncrypt->isChecked());
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID)) item->setText(0, name);
-    tellSaved(w, name);
     return DBID;
 }
 
@@ -234,23 +212,18 @@ const HoldsObject writing([](const Ui_Kavetta &gui) -> Page {
             .first = gui.txtEmailEditor,
             .read = read,
             .save = save,
-            .attach = attach,
+            .attach = Mail::attach,
             .lists = {gui.cbxEmailSendTo, gui.cbxEmailSendCc},
             .waiting = {gui.txtEmailSendTo, gui.txtEmailSendCc},
             .encrypt = gui.chkEmailSendEncrypt,
             .type = Entry::Email};
 });
 
-// The letter that gets what the user attaches: his own, and never one that was sent. 0 when there is none.
-int letterToFill(KavettaM &w) {
-    QWidget *page = w.KVGui.stabEmailSend;
-    Database db(w.DBName);
-    const auto mail = readMail(db, openObject(page));
-    if (!mail) return message(w, 3002), 0;
-    return isDraft(w, *mail) || w.Saves->saveNow(page) ? openObject(page) : 0;
-}
-
 }  // namespace
+
+bool Mail::isDraft(const KavettaM &w, const MailRecord &mail) {
+    return !mail.isReceived() && mail.moMStatus != "S" && !isOnItsWay(w, mail.moID);
+}
 
 int Mail::CreateNewEmail(KavettaM &w, const New &mail) {
     const Ui_Kavetta &gui = w.KVGui;
@@ -300,8 +273,7 @@ int Mail::writeOnCopy(KavettaM &w, int DBID, const Copied &copied) {
         const auto mail = readMail(db, DBID);
         const auto text = mail ? readToSend(w, *mail) : std::nullopt;
         if (!text) return {};
-        const QString html =
-            pageWith(gui, copied.header, text->html.isEmpty() ? asHtml(text->plain) : text->html, mail->isReceived());
+        const QString html = pageWith(gui, copied.header, text->asHtml(), mail->isReceived());
         // It leaves from the account that the mail came to.
         const int account = accountOf(gui, mail->isReceived() ? mail->moReceivedByID : mail->moSendByID);
         Letter letter{.subject = mail->moSubject == noSubject ? "" : mail->moSubject,
@@ -329,72 +301,6 @@ bool Mail::GetMailDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
 }
 
 bool Mail::SaveEmail(KavettaM &w) { return save(w, w.KVGui.stabEmailSend); }
-
-bool Mail::isForMails(int EntryType) {
-    return QStringList({"MailObj", "DocObj", "TrackObj", "binObj"}).contains(kindOf(EntryType).table);
-}
-
-// With the files that its text doesn't show
-static void addMail(KavettaM &w, int DBID, int letter) {
-    Database db(w.DBName);
-    const auto mail = readMail(db, DBID);
-    const auto text = mail ? readToSend(w, *mail, Mail::Tables::All) : std::nullopt;
-    if (!text) return;
-    if (text->encrypted) w.KVGui.chkEmailSendEncrypt->setChecked(true);
-    Doc::append(w, w.KVGui.txtEmailEditor, text->html.isEmpty() ? asHtml(text->plain) : text->html);
-    const QVector<int> shown = shownIn(text->html);
-    QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, letter);
-    for (const Row &file : db.rows("select binID, binDisplayName, binType from binObj where binBelongsToID=:mail union "
-                                   "select toID, toDisplayName, toType from TrackObj where toBelongsToID=:mail",
-                                   {{"mail", DBID}}))
-        if (!shown.contains(file[0].toInt())) CopyObject(w, item, file[0].toInt(), file[1].toString(), file[2].toInt());
-}
-
-// A text is added to that of the mail, anything else is copied.
-static void attach(KavettaM &w, int DBID) {
-    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
-    if (!item) return;
-    const int type = itemType(item);
-    const QString name = item->text(0);
-    if (DBID <= Root::New || !Mail::isForMails(type)) return message(w, 9130);
-    if (!saveFirst(w, {DBID})) return;
-    const int letter = letterToFill(w);
-    QTreeWidgetItem *mail = KVTree::TreeViewNodeSearchByID(w, letter);
-    if (!mail) return;
-    mail->setExpanded(true);
-    if (type == Entry::Email) return addMail(w, DBID, letter);
-    if (kindOf(type).table == "DocObj") return Doc::GetDocDataForMailEdit(w, DBID);
-    const QTreeWidgetItem *file = KVTree::TreeViewNodeSearchByID(w, DBID);
-    if (file && file->parent() != mail) CopyObject(w, mail, DBID, name, type);  // what was dropped is there already
-    w.statusBar()->showMessage(GetMsgText(3254).replace("_Name_", name), 8000);
-}
-
-void KavettaM::AddAsEmailAttachment() {
-    const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
-    if (!item) return;
-    const int DBID = itemId(item);
-    if (itemType(item) < 500 || itemType(item) > 505) return attach(*this, DBID);
-    if (!saveFirst(*this, {DBID}) || !letterToFill(*this)) return;
-    showPage(*this, KVGui.stabEmailSend);
-    KVGui.tvKavetta->goTo(KVGui.tvKavetta->find(DBID));
-    Edit::InsertImage(*this);
-}
-
-void KavettaM::on_btnEmailAttach_clicked(bool) {
-    if (const int letter = letterToFill(*this)) ImportFilesDialog(letter);
-}
-
-void KavettaM::on_actionAddAsEmailAttachment_triggered(bool) {
-    AddAsEmailAttachment();
-    showPage(*this, KVGui.stabEmailSend);
-    KVTree::WhereAmI(*this);
-    Edit::EnforceFontSettings(*this, KVGui.txtEmailEditor);
-}
-void KavettaM::on_xbtnAddAsEmailAttachment_clicked(bool) {
-    showPage(*this, KVGui.stabEmailSend);
-    AddAsEmailAttachment();
-    KVTree::WhereAmI(*this);
-}
 
 void KavettaM::on_actionNewEmail_triggered(bool) { Mail::CreateNewEmail(*this); }
 void KavettaM::on_xbtnNewEmail_clicked(bool) { Mail::CreateNewEmail(*this); }

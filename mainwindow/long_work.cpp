@@ -1,7 +1,6 @@
 #include "mainwindow/long_work.h"
 
 #include <QApplication>
-#include <QCloseEvent>
 #include <future>
 
 #include "mainwindow/kavettam.h"

@@ -1,6 +1,5 @@
 #include "mainwindow/pages.h"
 
-#include <QCheckBox>
 #include <QCryptographicHash>
 #include <QLineEdit>
 #include <QScopedValueRollback>
@@ -8,7 +7,6 @@
 #include <QStackedWidget>
 #include <QTabWidget>
 #include <QTextEdit>
-#include <QTimer>
 
 #include "core/database.h"
 #include "core/kinds.h"
@@ -270,6 +268,8 @@ bool store(KavettaM &w, const Page &page) {
     const auto hasRows = [](const QWidget *list) { return !contentOf(list).rows.isEmpty(); };
     if (!before && std::none_of(page.open.begin(), page.open.end(), hasRows)) return message(w, 3002), false;
     if (before && !agreesWithStored(w, page)) return false;
+    for (QWidget *typed : changedFields(page))
+        if (page.waiting.contains(typed)) emit qobject_cast<QLineEdit *>(typed)->returnPressed();
     const int stored = [&] {
         const QScopedValueRollback<bool> saving(Turn::isSaving, true);
         return page.save(w, before);
@@ -281,7 +281,14 @@ bool store(KavettaM &w, const Page &page) {
         noteFields(page, stored);
         takeIn(w, page, storedVersion(w, page, stored));
     }
-    return showAnew(w), true;
+    showAnew(w);
+    const QVector<QWidget *> refused = changedFields(page);  // what names nobody; the line at the bottom says why
+    const bool isSettings = !page.type && page.key.isEmpty();
+    if (!refused.isEmpty())
+        refused.first()->setFocus();
+    else
+        isSettings ? tellSettingsSaved(w) : tellSaved(w, titleOf(w, page));
+    return true;
 }
 
 // What is to become of the words on these pages. None when the user stays.
@@ -441,7 +448,8 @@ void showPage(KavettaM &w, QWidget *page) {
 
 void writeIn(KavettaM &w, QWidget *field) {
     showPage(w, field);
-    field->setFocus(Qt::TabFocusReason);  // which marks what stands on one line: typing replaces it
+    field->setFocus();
+    if (auto *line = qobject_cast<QLineEdit *>(field)) line->selectAll();  // typing replaces it
 }
 
 bool isChanged(KavettaM &w, const QWidget *widget) { return isChanged(pageOf(w, widget)); }

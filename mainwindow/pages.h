@@ -48,8 +48,9 @@ struct Page {
     void (*attach)(KavettaM &, int DBID) = nullptr;
     QVector<QWidget *> besides = {};  // no part of the object: choosers, calculated amounts, sizes on the screen
     QVector<QWidget *> lists = {};    // combo boxes and lists whose rows belong to it, whichever is chosen
-    QVector<QWidget *> waiting = {};  // words that the Return key takes into a list; unsaved while there are any
-    QVector<QWidget *> open = {};     // usable without an object; then only the rows of a list are unsaved work
+    // Words that the Return key takes into a list, and saving, too. Unsaved while there are any.
+    QVector<QWidget *> waiting = {};
+    QVector<QWidget *> open = {};  // usable without an object; then only the rows of a list are unsaved work
     // While this is ticked, the editor's text and the object's files are stored encrypted, whoever stores them: pages
     // get their text from Encrypt::textOf().
     QCheckBox *encrypt = nullptr;

@@ -1,13 +1,11 @@
 #include "mainwindow/saver.h"
 
 #include <QScopedValueRollback>
-#include <QStatusBar>
 #include <QThread>
 
 #include "core/database.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/long_work.h"
-#include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 
 static constexpr int rest = 2000;  // milliseconds

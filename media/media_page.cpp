@@ -44,6 +44,5 @@ int saveMedia(KavettaM &w, const MediaPage &page, int DBID) {
     });
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID); item && isRenamed)
         item->setText(0, name->text());
-    tellSaved(w, name->text());
     return DBID;
 }

@@ -1,5 +1,4 @@
 // Play, pause, stop, position and volume. Every page of music, films and radio has its own buttons for the one player.
-#include <QStatusBar>
 
 #include "core/kinds.h"
 #include "lang/texts.h"

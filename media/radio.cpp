@@ -1,16 +1,11 @@
 #include "media/radio.h"
 
-#include <QFile>
-
-#include "core/formats.h"
 #include "core/kinds.h"
-#include "core/names.h"
 #include "editor/edit.h"
 #include "lang/texts.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/web.h"
 #include "media/media_page.h"
-#include "media/player.h"
 #include "media/playing.h"
 #include "media/recording.h"
 #include "media/records.h"
@@ -93,75 +88,4 @@ void KavettaM::on_btnOnlineRadioStreamPlay_clicked(bool) { RadioStream::PlayStre
 void KavettaM::on_btnOnlineRadioStreamShowPage_clicked(bool) {
     const QString address = KVGui.txtOnlineRadioPlayListURL->text().trimmed();
     if (!address.isEmpty()) showOnWebPage(*this, QUrl::fromUserInput(address), Whose::Stored);
-}
-
-// Recording
-
-// The first letters of a long title name the track everywhere but in the tree.
-static void storeTrack(KavettaM &w, int parent, const QString &title, const QString &file) {
-    const QString name = title.left(64), now = timeStamp();
-    const Format format = GetFormatType(GetFileExtension(file));
-    const QByteArray sound = readWholeFile(file);
-    constexpr int type = 403;
-    Database db(w.DBName);
-    const Object track = addObject(db, parent, type, title,
-                                   {{"toBelongsToID", Root::Tracks},
-                                    {"toDisplayName", name},
-                                    {"toOrgFileName", "Kavetta_RadioStream" + format.FileExt},
-                                    {"toFormat", format.FormatData},
-                                    {"toArtist", name},
-                                    {"toAlbum", name},
-                                    {"toGenre", "Internet audio stream"},
-                                    {"toCrDate", now},
-                                    {"toModDate", now},
-                                    {"toSize", sound.size()},
-                                    {"toNotes", "Recorded by Kavetta on " + now},
-                                    {"toData", sound}});
-    const QTreeWidgetItem *item = showNew(w, track, "_media-audio.png");
-    for (QTreeWidgetItem *above = item->parent(); above; above = above->parent()) above->setExpanded(true);
-}
-
-void KavettaM::on_btnRecord_clicked(bool) {
-    if (RecordInProgress || !databaseIsOpen(*this) || !playerIsThere(*this)) return;
-    const QString address = KVGui.txtOnlineRadioStreamURL->text().trimmed();
-    const int station = openObject(KVGui.stabOnlineRadioStreams);
-    auto *recording = new Recording(
-        address, [this] { return VLCPlayer->meta(Player::NowPlaying); }, this);
-    RecordInProgress = recording;
-    recording->asOneTrack = KVGui.chkOnlineRadioStreamRecAsOneTrack->isChecked();
-    const auto end = [this, recording] {
-        recording->disconnect(this);
-        recording->deleteLater();
-        RecordInProgress.clear();
-        KVGui.lblRecording->hide();
-    };
-    connect(recording, &Recording::started, KVGui.lblRecording, &QWidget::show);
-    // The night is long: it goes on, and the user reads once where the first one is that the database didn't take.
-    const auto store = [=, this, told = false](const QString &title, const QString &file) mutable {
-        try {
-            storeTrack(*this, station > 0 ? station : int(Root::New), title, file);
-            QFile::remove(file);
-        } catch (const Failure &failure) {
-            const QString text = GetMsgHTML(3511)
-                                     .replace("_Title_", title.toHtmlEscaped())
-                                     .replace("_File_", storeLater(*this, file).toHtmlEscaped());
-            if (std::exchange(told, true)) return;
-            QTimer::singleShot(0, this, [=, this] { messageHtml(*this, text + "<br><br>" + failure.html); });
-        }
-    };
-    connect(recording, &Recording::recorded, this, store);
-    connect(recording, &Recording::ended, this, [=, this](bool refused, const QString &fault) {
-        end();
-        if (refused) messageHtml(*this, address.toHtmlEscaped() + GetMsgHTML(3044));
-        if (!fault.isEmpty()) messageHtml(*this, GetMsgHTML(3512).replace("_Reason_", fault.toHtmlEscaped()));
-    });
-}
-
-void KavettaM::on_chkOnlineRadioStreamRecAsOneTrack_stateChanged() {
-    if (RecordInProgress) RecordInProgress->asOneTrack = KVGui.chkOnlineRadioStreamRecAsOneTrack->isChecked();
-}
-
-void KavettaM::on_btnOnlineRadioStreamStop_clicked(bool) {
-    if (RecordInProgress) RecordInProgress->stop();  // first: the title is that of what still plays
-    stopPlaying(*this);
 }

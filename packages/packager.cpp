@@ -1,14 +1,10 @@
 #include "packages/packager.h"
 
 #include <QFile>
-#include <QFileInfo>
 #include <QScopeGuard>
-#include <QToolTip>
 #include <functional>
 
-#include "core/belongings.h"
 #include "core/formats.h"
-#include "core/ids.h"
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/package_file.h"
@@ -91,72 +87,15 @@ void forgetBegun(KavettaM &w, int DBID) {
     if (!begun.isEmpty()) KVObject::Remove(w, {{DBID, 0, Entry::Package, begun[0].toString()}});
 }
 
-QVector<Object> ownObjects(const QVector<PackageItem> &items) {
-    QVector<Object> own;
-    for (const PackageItem &item : items)
-        if (!item.isReceived) own << Object{item.row.id, 0, item.row.type.toInt(), item.row.name};
-    return own;
-}
-
-// What they can't do without, wherever it hangs
-QVector<Object> neededBy(Database &db, const QVector<Object> &objects) {
-    return belongingsOf(db, objects) + playedBy(db, objects);
-}
-
-// With all that they need; it comes below the first one that needs it.
-QVector<PackageItem> complete(const Ui_Kavetta &gui, Database &db, const QVector<PackageItem> &items) {
-    const QVector<Object> own = ownObjects(items);
-    QHash<int, Object> missing;
-    const QVector<Object> played = playedBy(db, own);
-    for (const Object &object : played + belongingsOf(db, own + played)) missing[object.id] = object;
-    for (const Object &object : own) missing.remove(object.id);
-    for (const QVariant &id : gui.tvPackager->property(seenBefore).toList()) missing.remove(id.toInt());
-    QVector<PackageItem> all;
-    const std::function<void(const PackageItem &)> add = [&](const PackageItem &item) {
-        all << item;
-        if (missing.isEmpty() || item.isReceived) return;
-        for (const Object &object : neededBy(db, ownObjects({item}))) {
-            if (!missing.remove(object.id)) continue;
-            const int level = item.row.level + 1;
-            const QTreeWidgetItem *known = gui.tvKavetta->find(object.id);  // by its name and icon there
-            add({known ? KVTree::TreeItemRecordFill(known, level)
-                       : TreeRow{object.id, object.type, level, object.name, {}},
-                 false});
-        }
-    };
-    for (const PackageItem &item : items) add(item);
-    return all;
-}
-
-// What the texts name and others won't find there
-QStringList leftOut(KavettaM &w, Database &db, const QVector<PackageItem> &items) {
-    const QVector<Object> own = ownObjects(items);
-    QSet<int> packed;
-    for (const Object &object : own) packed << object.id;
-    QStringList names;
-    QSet<int> named = namedBy(db, own);
-    for (const Object &played : playedBy(db, own)) named << played.id;
-    for (const int id : named - packed)
-        if (const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, id)) names << item->text(0).toHtmlEscaped();
-    std::sort(names.begin(), names.end(), goesBefore);
-    return names;
-}
-
 // What is on the page, with the last words that were written there.
 std::optional<QVector<PackageItem>> itemsOnPage(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     const QVector<PackageItem> items = gui.tvPackager->contents();
     QSet<int> own;
-    for (const Object &object : ownObjects(items)) own << object.id;
+    for (const Object &object : PackageMngr::ownObjects(items)) own << object.id;
     if (!saveFirst(w, own)) return {};
     Database db(w.DBName);
-    return complete(gui, db, items);
-}
-
-// Into a temporary file, which whoever called removes
-void writePlain(KavettaM &w, const QString &plain, const QVector<PackageItem> &items, qint64 size) {
-    LongWork(w).run([&] { writePackage(plain, items, w.DBName, w.PackageDB); },
-                    [&] { return qMin(1.0, double(QFileInfo(plain).size()) / double(size + 1)); });
+    return PackageMngr::complete(w, db, items, gui.tvPackager->property(seenBefore).toList());
 }
 
 int save(KavettaM &w, int DBID) {
@@ -178,7 +117,7 @@ int save(KavettaM &w, int DBID) {
         gui.tvKavetta->goTo(item);
     }
     Database db(w.DBName);
-    const QStringList left = leftOut(w, db, *items);
+    const QStringList left = PackageMngr::leftOut(w, db, *items);
     const QString which = hasPassword(w.PasswdPublic) ? "your public password" : "the password";
     messageHtml(w, GetMsgHTML(9171).replace("_Password_", which).replace("_Title_", name.toHtmlEscaped()) +
                        (left.isEmpty() ? QString() : "<br><br>" + GetMsgHTML(4251) + firstLines(left)));
@@ -231,41 +170,6 @@ void PackageMngr::CancelPackage(KavettaM &w) {
     forgetBegun(w, DBID);
 }
 
-bool PackageMngr::store(KavettaM &w, const QVector<PackageItem> &items, const Object &package,
-                        const QString &password) {
-    const qint64 size = sizeOf(items, w.DBName, w.PackageDB);
-    if (size > GnuPG::largestValue) throw Failure(GetMsgHTML(3553), Failure::Html);
-    const QString plain = CreateTempFile("_tmpKV_DBData_", "._kvpackage"), closed = plain + ".asc";
-    const auto remove = qScopeGuard([&] {
-        for (const QString &file : {plain, closed}) QFile::remove(file);
-    });
-    writePlain(w, plain, items, size);
-    if (!Encrypt::EncryptForOthers(w, plain, password)) return false;
-
-    const auto closeAndStore = [&] {
-        fillFile(closed, Encrypt::mark);
-        GnuPG::encryptFile(plain, closed, password, {packageRemark});
-        QFile file(closed);
-        uchar *bytes = file.open(QFile::ReadOnly) ? file.map(0, file.size()) : nullptr;  // it would fill the memory
-        if (!bytes) throw Failure("The package could not be read: " + file.errorString() + '.');
-        Database db(w.DBName);
-        const bool isThere =
-            db.update("binObj", {"binID", package.id},
-                      {{"binDisplayName", package.name},
-                       {"binOrgFileName", package.name},
-                       {"binModDate", timeStamp()},
-                       {"binSize", QFileInfo(plain).size()},
-                       {"binData", QByteArray::fromRawData(reinterpret_cast<char *>(bytes), int(file.size()))}});
-        if (!isThere) throw Failure("This package is no longer in the database, so it was not saved.");
-    };
-    const auto sizeOfFile = [](const QString &file) { return double(QFileInfo(file).size()); };
-    const double atFirst = sizeOfFile(w.DBName), atLast = 2 * 1.36 * sizeOfFile(plain);  // it is written twice
-    LongWork(w).run(closeAndStore, [&] {
-        return qMin(1.0, (sizeOfFile(closed) + qMax(0.0, sizeOfFile(w.DBName) - atFirst)) / atLast);
-    });
-    return true;
-}
-
 void PackageMngr::SavePackage(KavettaM &w) {
     if (::save(w, w.KVGui.tabPackager)) turnTo(w, w.KVGui.tabPackager, 0);
 }
@@ -281,7 +185,7 @@ void PackageMngr::MergePackageIntoDB(KavettaM &w) {
         if (!items) return;
         const PausedTimers pause(w);
         changed = CreateTempFile("_tmpKV_DBData_", "._kvpackage");
-        writePlain(w, changed, *items, sizeOf(*items, w.DBName, w.PackageDB));
+        PackageMngr::writePlain(w, changed, *items, sizeOf(*items, w.DBName, w.PackageDB));
     }
     if (!MergePackage(w, changed.isEmpty() ? w.PackageDB : changed)) return;
     closePages(w, {openObject(w.KVGui.tabPackager)});
@@ -295,7 +199,7 @@ void KavettaM::on_btnPackagerSave_clicked(bool) { PackageMngr::SavePackage(*this
 void KavettaM::on_btnPackagerMerge_clicked(bool) { PackageMngr::MergePackageIntoDB(*this); }
 void KavettaM::on_actionPackagerDeleteTreeItem_triggered(bool) {
     QVariantList seen;  // by the user: what he takes out doesn't come back with a text that shows it
-    for (const Object &object : ownObjects(KVGui.tvPackager->contents())) seen << object.id;
+    for (const Object &object : PackageMngr::ownObjects(KVGui.tvPackager->contents())) seen << object.id;
     KVGui.tvPackager->setProperty(seenBefore, KVGui.tvPackager->property(seenBefore).toList() + seen);
     delete KVGui.tvPackager->currentItem();
 }

@@ -19,5 +19,14 @@ void MergePackageIntoDB(KavettaM &w);  // what the page shows of the one that is
 // open for others what came closed.
 Object begin(KavettaM &w, const QString &name);
 bool store(KavettaM &w, const QVector<PackageItem> &items, const Object &package, const QString &password);
+// The same into a temporary file that anybody can read, which whoever calls removes
+void writePlain(KavettaM &w, const QString &plain, const QVector<PackageItem> &items, qint64 size);
+
+QVector<Object> ownObjects(const QVector<PackageItem> &items);  // those of this database
+// With all that they need, but for these; it comes below the first one that needs it.
+QVector<PackageItem> complete(KavettaM &w, Database &db, const QVector<PackageItem> &items,
+                              const QVariantList &unwanted);
+// The names of what the texts show or name and others won't find in the package
+QStringList leftOut(KavettaM &w, Database &db, const QVector<PackageItem> &items);
 
 }  // namespace PackageMngr

@@ -153,3 +153,20 @@ void TIM::nameSending(const Ui_Kavetta &gui) {
 }
 
 void KavettaM::on_btnSendAndSaveTIM_clicked(bool) { TIM::SendAndSaveTIM(*this); }
+
+void KavettaM::on_actionInvite_triggered(bool) {
+    const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
+    if (!item || itemType(item) != Entry::Contact) return;
+    const bool isMail = shownPage(*this) == KVGui.stabEmailSend;
+    if (!isMail && KVGui.tabMainR->currentWidget() != KVGui.tabTIM) return;
+    if (openObject(isMail ? KVGui.stabEmailSend : KVGui.stabTIMCreateEdit) < 0) return message(*this, 3002);
+    QLineEdit *people = isMail ? KVGui.txtEmailSendTo : KVGui.txtTIMInvite;
+    Database db(DBName);
+    auto contact = readContact(db, itemId(item));
+    if (!contact || !Mail::canGetMail(*this, {{contact->NickName, contact->MailAddress}})) return;
+    contact = GetContactByEmailAddress(db, contact->MailAddress);
+    const QString typed = people->text();  // half a name of somebody else
+    people->setText(contact->NickName + " <" + contact->MailAddress + '>');
+    Mail::takeTyped(people);
+    people->setText(typed);
+}

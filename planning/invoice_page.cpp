@@ -1,8 +1,5 @@
 #include "planning/invoice_page.h"
 
-#include <QDoubleValidator>
-#include <QRegularExpression>
-
 #include "core/belongings.h"
 #include "core/decimal.h"
 #include "core/invoice.h"
@@ -23,6 +20,7 @@
 #include "mainwindow/saver.h"
 #include "planning/older_drafts.h"
 #include "planning/date_typing.h"
+#include "planning/number_typing.h"
 #include "tree/copy.h"
 #include "tree/objects.h"
 #include "tree/place.h"
@@ -30,27 +28,6 @@
 #include "tree/tree.h"
 
 namespace {
-
-// While a number is typed, it can have thousands and decimals. Once it is complete, it is written as the calculation
-// reads it.
-class NumberValidator : public QDoubleValidator {
-public:
-    explicit NumberValidator(QObject *parent) : QDoubleValidator(-99999999.99, 99999999.99, 4, parent) {
-        QLocale point = QLocale::c();
-        point.setNumberOptions(QLocale::RejectGroupSeparator);
-        setLocale(point);
-    }
-    State validate(QString &input, int &position) const override {
-        static const QRegularExpression grouped("^[+-]?\\d{1,3}(([.,])\\d{3}(\\2\\d{3})*)?([.,]\\d{0,4})?$");
-        QString plain = QString(input).replace(',', '.');
-        const State state = QDoubleValidator::validate(plain, position);
-        if (state == Acceptable && plain == input) return Acceptable;
-        return state != Invalid || input.contains(grouped) ? Intermediate : Invalid;
-    }
-    void fixup(QString &input) const override {
-        if (!canBeThousands(input)) input = typedNumber(input);
-    }
-};
 
 struct LineFields {
     QTextEdit *description;
@@ -320,7 +297,6 @@ Fill read(KavettaM &w, int DBID) {
 // As far as it is written. An issued page only goes when there is another one.
 int save(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
-    const bool isKnown = Mail::takeTyped(gui.txtCreateInvoiceFor);
     takeDueDateAlong(gui);
     InvoiceRecord invoice = readPage(gui);
     const Lacks lacks = recalculate(w, invoice);
@@ -341,7 +317,6 @@ int save(KavettaM &w, int DBID) {
     showCopies(w, pictures);
     gui.cbxCreateInvoiceFor->setItemData(0, invoice.invForMailID, TypeRole);
     gui.txtInvoiceViewer->setProperty(Issued, lacks == Lacks::Nothing ? contents(invoice) : QVariant());
-    isKnown ? tellSaved(w, invoice.invInvoiceID) : gui.txtCreateInvoiceFor->setFocus();
     return DBID;
 }
 
@@ -424,7 +399,7 @@ void Invoice::connectPage(KavettaM &w) {
     for (auto *field : gui.stabInvoices->findChildren<QLineEdit *>())  // the Tab key goes to where one writes
         if (field->isReadOnly()) field->setFocusPolicy(Qt::ClickFocus);
     for (const LineFields &line : lineFields(gui))
-        for (QLineEdit *number : {line.price, line.units, line.VAT}) number->setValidator(new NumberValidator(number));
+        for (QLineEdit *number : {line.price, line.units, line.VAT}) takeNumbers(number);
     QObject::connect(gui.txtCreateInvoiceCrDate, &QLineEdit::editingFinished, gui.txtCreateInvoiceDueDate,
                      [&gui] { takeDueDateAlong(gui); });
     QObject::connect(&w, &KavettaM::pageSettled, gui.stabInvoices, [&gui](const QWidget *page) {
@@ -441,46 +416,11 @@ void Invoice::connectPage(KavettaM &w) {
         command->hide();
 }
 
-static void exchange(const Exchange &with, const Ui_Kavetta &gui, InvoiceDefaults &start) {
-    with(gui.txtDefaultCurrency, start.currency);
-    with(gui.txtDefaultPPU, start.price);
-    with(gui.txtDefaultUnits, start.units);
-    with(gui.txtDefaultVATPerc, start.VAT);
-}
-
-static Fill readDefaults(KavettaM &w, int DBID) {
-    if (DBID <= 0) return [] {};
-    Database db(w.DBName);
-    const InvoiceDefaults stored = readInvoiceDefaults(db);
-    return [&gui = w.KVGui, start = stored, introduction = readPictures(w, stored.introduction)]() mutable {
-        exchange({Exchange::ToPage}, gui, start);
-        showHtml(gui.txtDefaultIntroText, introduction);
-    };
-}
-
-static int saveDefaults(KavettaM &w, int) {
-    InvoiceDefaults start = {.introduction = w.KVGui.txtDefaultIntroText->toHtml()};
-    exchange({Exchange::FromPage}, w.KVGui, start);
-    Database db(w.DBName);
-    saveInvoiceDefaults(db, start);
-    tellSettingsSaved(w);
-    return TheSettings;
-}
-
-static const HoldsObject defaults([](const Ui_Kavetta &gui) -> Page {
-    return {.widget = gui.stabSetupInvoices, .read = readDefaults, .save = saveDefaults, .table = "InvoiceDefaults"};
-});
-
-void Invoice::SaveInvoiceDefaults(KavettaM &w) {
-    if (::save(w, w.KVGui.stabSetupInvoices)) w.KVGui.stabInvoices->setCurrentIndex(2);
-}
-
 void KavettaM::on_actionNewInvoice_triggered(bool) { Invoice::CreateNewInvoice(*this); }
 void KavettaM::on_xbtnNewInvoice_clicked(bool) { Invoice::CreateNewInvoice(*this); }
 void KavettaM::on_btnCreateNewInvoice_clicked(bool) { Invoice::CreateNewInvoice(*this); }
 void KavettaM::on_btnSaveInvoice_clicked(bool) { Invoice::SaveInvoice(*this); }
 void KavettaM::SaveInvoice() { Invoice::SaveInvoice(*this); }
-void KavettaM::on_btnSaveInvoiceDefaults_clicked(bool) { Invoice::SaveInvoiceDefaults(*this); }
 void KavettaM::on_btnRecalcInvoice_clicked(bool) { Invoice::RecalcInvoice(*this); }
 void KavettaM::on_btnCreateInvoiceNext_clicked(bool) {
     KVGui.stabInvoices->setCurrentIndex(1);

@@ -1,8 +1,5 @@
 #include "planning/time_page.h"
 
-#include <QCalendarWidget>
-#include <QListWidget>
-#include <QTextCharFormat>
 #include <QTimer>
 #include <chrono>
 
@@ -14,7 +11,6 @@
 #include "editor/show_html.h"
 #include "encryption/encryption.h"
 #include "lang/texts.h"
-#include "mail/addresses.h"
 #include "mail/contacts.h"
 #include "mail/mail_pages.h"
 #include "mainwindow/kavettam.h"
@@ -90,18 +86,6 @@ Zone clockOf(const Ui_Kavetta &gui, Database &db) {
     return Zone::of(db).named(gui.stabTIMCreateEdit->property(Clock).toString());
 }
 
-void mark(QCalendarWidget *calendar, const QSet<QDate> &days) {
-    calendar->setDateTextFormat(QDate(), QTextCharFormat());  // takes all marks away
-    QTextCharFormat busy;
-    busy.setFontItalic(calendar->locale().zeroDigit() == '0');  // many fonts have no other digits in italics
-    busy.setFontStrikeOut(true);
-    for (const QDate &day : days) calendar->setDateTextFormat(day, busy);
-}
-void mark(KavettaM &w, QCalendarWidget *calendar) {
-    Database db(w.DBName);
-    mark(calendar, daysWithItems(db, calendar->yearShown(), calendar->monthShown(), Zone::of(db)));
-}
-
 Fill read(KavettaM &w, int DBID) {
     if (DBID == 0) return [&w] { w.KVGui.lblTIMOrganizerData->clear(); };
     Database db(w.DBName);
@@ -118,26 +102,9 @@ Fill read(KavettaM &w, int DBID) {
         show(w, item);
         isPlain ? setWords(w.KVGui.txtTIMEditor, text.html) : showHtml(w.KVGui.txtTIMEditor, text);
         w.KVGui.calTIMEdit->setSelectedDate(day);
-        mark(w.KVGui.calTIMEdit, busy);  // it may show another month now
+        TIM::mark(w.KVGui.calTIMEdit, busy);  // it may show another month now
         w.KVGui.stabTIMCreateEdit->setProperty(Clock, clock);
     };
-}
-
-QString clockText(const QTime &time) { return QLocale::c().toString(time, "HHmm"); }
-
-void listDay(KavettaM &w, const QVector<DayEntry> &entries) {
-    QListWidget *list = w.KVGui.lstTIMView;
-    list->clear();
-    QFont bold;
-    bold.setBold(true);
-    for (const DayEntry &entry : entries) {
-        const QString starts = clockText(entry.starts), ends = clockText(entry.ends);
-        for (const QString &text : {starts, "    " + entry.timSubject, ends, QString(91, '_')}) {
-            auto *row = new QListWidgetItem(text, list);
-            row->setData(IdRole, entry.timID);
-            if (text == starts || text == ends) row->setFont(bold);
-        }
-    }
 }
 
 void showDays(KavettaM &w, const ChangedDays &days) {
@@ -161,7 +128,6 @@ int save(KavettaM &w, int DBID) {
     if (starts.isValid() && ends.isValid() && ends.date() < starts.date())  // it is stored on its first day
         enter(gui.dteTIMEnds, {starts.date(), ends.time(), Qt::UTC});
 
-    const bool isInvited = Mail::takeTyped(gui.txtTIMInvite);
     Database db(w.DBName);
     const Zone zone = clockOf(gui, db);
     TimeItem item;
@@ -200,13 +166,10 @@ int save(KavettaM &w, int DBID) {
     gui.tvKavetta->goTo(shown);
     showDays(w, days);
     fillAgain(w, {Entry::TimeItem});
-    isInvited ? tellSaved(w, item.timSubject) : gui.txtTIMInvite->setFocus();  // the line at the bottom says why
     return DBID;
 }
 
 const Opens timeItems({Entry::TimeItem}, TIM::ShowTIM);
-const ShowsAll editorCalendar(Entry::TimeItem, TIM::RefreshEditorView);
-const ShowsAll viewerCalendar(Entry::TimeItem, TIM::RefreshViewerView);
 const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabTIMCreateEdit,
             .editor = gui.txtTIMEditor,
@@ -240,14 +203,6 @@ bool isOrganizer(const Ui_Kavetta &gui) {
            gui.cbxTIMSender->findData(organizer, TypeRole, Qt::MatchFixedString) >= 0;
 }
 
-void TIM::RefreshEditorView(KavettaM &w) { mark(w, w.KVGui.calTIMEdit); }
-void TIM::RefreshViewerView(KavettaM &w) {
-    mark(w, w.KVGui.calTIMView);
-    // The list stands beside the chosen day, also when nobody has clicked on it.
-    Database db(w.DBName);
-    listDay(w, timeItemsOf(db, w.KVGui.calTIMView->selectedDate(), Zone::of(db)));
-}
-
 void TIM::ShowTIM(KavettaM &w, int DBID) {
     Database db(w.DBName);
     const auto item = readTimeItem(db, DBID, {});  // an answer leads to its invitation
@@ -265,6 +220,7 @@ void TIM::CreateNewTIM(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     const QDate day = gui.calTIMEdit->selectedDate();
     const QDateTime now = QDateTime::currentDateTime();
+    const auto ask = [&] { return prompt(w, GetMsgText(3106)); };
     const auto make = [&](const QString &typed) {
         const QString name = NameSanatize(typed);
         const auto microseconds =
@@ -288,40 +244,13 @@ void TIM::CreateNewTIM(KavettaM &w) {
         showMade(w, added, "_tim.png");
         return added;
     };
-    if (!turnToNew(
-            w, gui.stabTIMCreateEdit, [&] { return prompt(w, GetMsgText(3106)); }, make))
-        return;
+    if (!turnToNew(w, gui.stabTIMCreateEdit, ask, make)) return;
     enter(gui.dteTIMCurrentDateTime, QDateTime(day, now.time(), Qt::UTC));
     fillAgain(w, {Entry::TimeItem});
     QTimer::singleShot(100, gui.dteTIMStarts, [start = gui.dteTIMStarts] {  // once the window is active again
         start->setFocus();
         start->setSelectedSection(QDateTimeEdit::HourSection);  // the next thing that a person knows
     });
-}
-
-void TIM::GetTIMDataForSelectedDate(KavettaM &w, Calendar calendar) {
-    if (!databaseIsOpen(w)) return;
-    const Ui_Kavetta &gui = w.KVGui;
-    const QDate day = (calendar == Calendar::Editor ? gui.calTIMEdit : gui.calTIMView)->selectedDate();
-    Database db(w.DBName);
-    const QVector<DayEntry> entries = timeItemsOf(db, day, Zone::of(db));
-    if (calendar == Calendar::Viewer) listDay(w, entries);
-    if (entries.isEmpty()) return;
-    QTreeWidgetItem *last = KVTree::TreeViewNodeSearchByID(w, entries.last().timID);
-    if (!last) return;
-    gui.tabMainL->setCurrentWidget(gui.tabTreeView);
-    gui.tvKavetta->goTo(last);
-    gui.tvKavetta->scrollToItem(last);
-    if (calendar == Calendar::Viewer) return;
-    QStringList blocks;
-    for (const DayEntry &entry : entries)
-        blocks << clockText(entry.starts) + "<br>&nbsp;&nbsp;&nbsp;&nbsp;" + entry.timSubject.toHtmlEscaped() + "<br>" +
-                      clockText(entry.ends) + "<br>" + QString(46, '_');
-    const int most = 7;  // as many as a small screen holds
-    QString html = blocks.mid(0, most).join("<br>");
-    if (blocks.size() > most)
-        html += QString("<br>and %1 more. The page View lists all of a day.").arg(blocks.size() - most);
-    messageHtml(w, html, "TIM/Agenda event details");
 }
 
 void KavettaM::on_actionNewTIM_triggered(bool) { TIM::CreateNewTIM(*this); }
@@ -358,42 +287,3 @@ void KavettaM::on_dteTIMStarts_dateChanged() {
     if (!KVGui.dteTIMStarts->hasFocus()) takeEndAlong(KVGui);  // there, half of a date may have been typed
 }
 void KavettaM::on_dteTIMStarts_editingFinished() { takeEndAlong(KVGui); }
-
-void KavettaM::on_calTIMEdit_clicked() {
-    TIM::GetTIMDataForSelectedDate(*this, TIM::Calendar::Editor);
-    // Looking at another day moves nothing, though whoever has just made an appointment may think so.
-    const QDate day = KVGui.calTIMEdit->selectedDate();
-    const bool isItsDay = day >= KVGui.dteTIMStarts->date() && day <= KVGui.dteTIMEnds->date();
-    if (openObject(KVGui.stabTIMCreateEdit) > 0 && !isItsDay)
-        statusBar()->showMessage(GetMsgText(5100).replace("_Title_", KVGui.txtTIMSubject->text()), 10000);
-}
-void KavettaM::on_calTIMView_clicked() { TIM::GetTIMDataForSelectedDate(*this, TIM::Calendar::Viewer); }
-void KavettaM::on_calTIMEdit_currentPageChanged() {
-    if (DBOpenWentFine) TIM::RefreshEditorView(*this);
-}
-void KavettaM::on_calTIMView_currentPageChanged() {
-    if (DBOpenWentFine) TIM::RefreshViewerView(*this);
-}
-void KavettaM::on_lstTIMView_clicked() {
-    const QListWidgetItem *row = KVGui.lstTIMView->currentItem();
-    const int DBID = row ? row->data(IdRole).toInt() : 0;
-    if (DBID <= 0) return;
-    TIM::ShowTIM(*this, DBID);
-}
-
-void KavettaM::on_actionInvite_triggered(bool) {
-    const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
-    if (!item || itemType(item) != Entry::Contact) return;
-    const bool isMail = shownPage(*this) == KVGui.stabEmailSend;
-    if (!isMail && KVGui.tabMainR->currentWidget() != KVGui.tabTIM) return;
-    if (openObject(isMail ? KVGui.stabEmailSend : KVGui.stabTIMCreateEdit) < 0) return message(*this, 3002);
-    QLineEdit *people = isMail ? KVGui.txtEmailSendTo : KVGui.txtTIMInvite;
-    Database db(DBName);
-    auto contact = readContact(db, itemId(item));
-    if (!contact || !Mail::canGetMail(*this, {{contact->NickName, contact->MailAddress}})) return;
-    contact = GetContactByEmailAddress(db, contact->MailAddress);
-    const QString typed = people->text();  // half a name of somebody else
-    people->setText(contact->NickName + " <" + contact->MailAddress + '>');
-    Mail::takeTyped(people);
-    people->setText(typed);
-}

@@ -1,6 +1,10 @@
 #pragma once
 
+#include <QDate>
+#include <QSet>
+
 class KavettaM;
+class QCalendarWidget;
 struct Ui_Kavetta;
 
 // The page with one appointment, and the calendars
@@ -16,6 +20,7 @@ void changeZone(KavettaM &w);  // after another one was stored
 enum class Calendar { Editor, Viewer };
 void GetTIMDataForSelectedDate(KavettaM &w, Calendar calendar);  // shows what the chosen day holds
 
+void mark(QCalendarWidget *calendar, const QSet<QDate> &days);
 // Mark the days that hold something in the month that is shown.
 void RefreshEditorView(KavettaM &w);
 void RefreshViewerView(KavettaM &w);

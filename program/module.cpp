@@ -1,12 +1,10 @@
 // The module that the launcher loads by name.
 #include <QApplication>
 #include <QTimer>
-#include <QUrl>
 
 #include "core/background.h"
 #include "core/paths.h"
 #include "mainwindow/kavettam.h"
-#include "mainwindow/messages.h"
 #include "media/player.h"
 #include "program/open_database.h"
 #include "transfer/network.h"

@@ -11,11 +11,9 @@
 #include "editor/documents.h"
 #include "editor/images.h"
 #include "encryption/encryption.h"
-#include "lang/texts.h"
 #include "mail/mail_pages.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/layout/objecttree.h"
-#include "planning/time_page.h"
 
 namespace {
 

@@ -133,7 +133,6 @@ static int saveEnvironment(KavettaM &w, int) {
     // The appointment on its page is read anew, which has to wait until this one is saved.
     QTimer::singleShot(0, &w, [&w] { guard(w, [&] { TIM::changeZone(w); }); });
     relations->setCurrentIndex(relations->count() - 1);
-    tellSettingsSaved(w);
     return TheSettings;
 }
 

@@ -94,7 +94,7 @@ private slots:
         }
         gui().chkContactsIsBlocked->setChecked(true);
         {
-            DialogAnswers answers({"bob@x.org", "save"});
+            DialogAnswers answers({"save", "bob@x.org"});
             gui().actionNewContact->trigger();
         }
         gui().btnSaveContact->click();

@@ -139,7 +139,9 @@ void Encryption::noWordLiesInTheClear() {
     write("Badger");
     w().ImportFiles({files.filePath("list.txt")}, false, false, openObject(page.widget));
     QCOMPARE(db().value("select substr(binData, 1, 11) from binObj where binDisplayName='list.txt'"), "<encrypted>");
-    press(create, asked() + QStringList("save"));
+    QStringList answers = asked();
+    answers.insert(answers.size() - 1, "save");
+    press(create, answers);
     QCOMPARE(db().value("select substr(binData, 1, 11) from binObj where binType=210"), "<encrypted>");
 
     // A crash, before and after it became a secret
@@ -164,7 +166,7 @@ void Encryption::noWordLiesInTheClear() {
     QVERIFY(texts.contains("Badger") && texts.contains("Caribou"));
 
     QVERIFY(QFile::remove(database) && QFile::rename(crashed, database));
-    DialogAnswers answers({"YES", "my \"own\" \u4f60", "ours", "ok"});
+    DialogAnswers passwords({"YES", "my \"own\" \u4f60", "ours", "ok"});
     restart();
     const auto found = gui().tvKavetta->findItems("not saved (restored)", Qt::MatchRecursive | Qt::MatchContains);
     QCOMPARE(found.size(), 1);
@@ -194,9 +196,11 @@ void Encryption::onlyThePasswordsOpenIt() {
         QVERIFY(openObject(gui().stabDocEdit) == note && gui().chkDocEditEncrypt->isChecked());
         QVERIFY(!isChanged(w(), gui().stabDocEdit));
     }
-    QFile file(database);
-    QVERIFY(file.open(QFile::ReadOnly));
-    QVERIFY(!file.readAll().contains("Treasure"));
+    const auto isReadable = [] {
+        QFile file(database);
+        return !file.open(QFile::ReadOnly) || file.readAll().contains("Treasure");
+    };
+    QTRY_VERIFY(!isReadable());  // the copy of what was being written goes soon after
     const auto encrypted = stored();
     {
         DialogAnswers answers({"ok"});

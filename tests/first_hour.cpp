@@ -53,7 +53,7 @@ private slots:
 
     void threeNotesInARow() {
         click("Documents");
-        DialogAnswers answers({"Milk", "Bread", "save", "Eggs", "save"});
+        DialogAnswers answers({"Milk", "save", "Bread", "save", "Eggs"});
         for (const char *words : {"two bottles", "dark", "ten"}) {
             gui().actionNewNote->trigger();
             type(words);

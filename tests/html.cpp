@@ -23,8 +23,9 @@ private slots:
                                          << "<p><p title=\"'&gt;&lt;img src=http://x.org/a.png&gt;\">a";
         QTest::newRow("twice the same") << "<p align=left ALIGN=right style='color:red' onclick=x style='float:left'>"
                                         << "<p align=\"left\" style=\" color:#ff0000; float:left;\">";
-        QTest::newRow("pictures by other names") << "<img source=x><img SRC=' CID:7\n'><img src=''><img src='c\x01id:8'>"
-                                                 << "<img src=\"cid:7\" /><img src=\"c id:8\" />";
+        QTest::newRow("pictures by other names")
+            << "<img source=x><img SRC=' CID:7\n'><img src=''><img src='c\x01id:8'>"
+            << "<img src=\"cid:7\" /><img src=\"c id:8\" />";
         QTest::newRow("closed at once") << "<b/><br/><hr width=50%><p/>"
                                         << "<b></b><br /><hr width=\"50%\" /><p></p>";
         QTest::newRow("numbers") << "<table width=1e30 height=99999 border=-9999999 cellspacing=-1 cellpadding=2px>"

@@ -384,11 +384,11 @@ void Media::playlistsAreKept() {
     const int evening = make({"Evening"});
     QCOMPARE(gui().tvKavetta->dragDropMode(), QAbstractItemView::DragOnly);
     add(songs[0]);
-    QCOMPARE(make({"Night", "cancel"}), evening);
+    QCOMPARE(make({"cancel"}), evening);
     QCOMPARE(list.count(), 1);
     {
         Database other(database);
-        other.transaction([&] { QCOMPARE(make({"Night", "discard", "ok"}), evening); });  // it can't be made now
+        other.transaction([&] { QCOMPARE(make({"discard", "Night", "ok"}), evening); });  // it can't be made now
     }
     QCOMPARE(list.count(), 0);  // as it is stored
     add(songs[0]);

@@ -85,7 +85,8 @@ void Objects::whatIsWrittenIsThereAgain() {
     QCOMPARE(item->text(0), "Bags");
     QCOMPARE(db().value("select docnofAttachments from DocObj where docID=:id", {{"id", list}}).toInt(), 0);
 
-    // "View" shows what was written, saved or not, and after a deletion one begins anew, not in the heading that is gone.
+    // "View" shows what was written, saved or not, and after a deletion one begins anew, not in the heading that is
+    // gone.
     gui().stabDocs->setCurrentWidget(gui().stabDocEdit);
     gui().txtDocEditor->setHtml("<h1>Towels</h1>");
     gui().txtDocEditor->document()->setModified();
@@ -178,7 +179,7 @@ void Objects::asksBeforeUnsavedTextGoes() {
         return db().value("select docData from DocObj where docDisplayName='First'").toString();
     };
     {
-        DialogAnswers answers({"First", "Second", "cancel", "Second", "save", "Third"});
+        DialogAnswers answers({"First", "cancel", "save", "Second", "Third"});
         gui().actionNewDocument->trigger();
         gui().txtDocEditor->insertPlainText(" draft");
         gui().actionNewNote->trigger();  // no, stay
@@ -256,7 +257,8 @@ void Objects::opensObjectsByTheirKind() {
     QVERIFY(openObject(gui().stabDocView) >= 1000);  // which the tree doesn't go back to
     db().run("insert into DocObj (docID, docType, docData) values (5000, 3, 'Text')");
     db().run(
-        "insert into binObj (binID, binType, binData) values (5001, 7, 'http://localhost:1/'), (5002, 17, '5003'), (5003, 17, "
+        "insert into binObj (binID, binType, binData) values (5001, 7, 'http://localhost:1/'), (5002, 17, '5003'), "
+        "(5003, 17, "
         "'5002')");
     const int DBID = type == 7 ? 5001 : 5000;
     QTreeWidgetItem *item = AddItemToTree(w(), nullptr, DBID, "It", type);

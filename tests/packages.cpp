@@ -252,7 +252,7 @@ void Packages::whatIsCancelledLeavesNothing() {
     const int before = gui().tvKavetta->items().size();
     pack("Not now", {add(Root::Documents, Entry::Document, "Page", {})});
     {
-        DialogAnswers answers({"Nor now", "discard"});
+        DialogAnswers answers({"discard", "Nor now"});
         gui().btnNewPackage->click();
     }
     QCOMPARE(gui().tvPackager->topLevelItemCount(), 0);

@@ -424,7 +424,8 @@ void PicturePages::areNeverReplacedByNothing() {
     gui().btnImageDelete->click();
     QCOMPARE(count() > 0 && !stored(other).isEmpty(), true);
     gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(other));
-    answers.waiting << "discard" << "cancel";  // it is closed by now
+    answers.waiting << "discard"
+                    << "cancel";  // it is closed by now
     view();
     gui().btnImageDelete->click();
     QVERIFY(stored(other).isEmpty());

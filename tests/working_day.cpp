@@ -188,7 +188,8 @@ void WorkingDay::everythingIsWhereOneLooksForIt() {
     answer("Kim <kim@example.com>", "REPLY", "TENTATIVE:mailto:kim@example.com");
     answer("Lea <lea@example.com>", "COUNTER", "TENTATIVE:mailto:lea@example.com\nDTSTART:20270301T120000");
     receive();
-    QCOMPARE(below("2027 Mar 01, Review"), QStringList({"Accepted by Joe <joe@example.com>", "Tentatively accepted by Kim <kim@example.com>",
+    QCOMPARE(below("2027 Mar 01, Review"),
+             QStringList({"Accepted by Joe <joe@example.com>", "Tentatively accepted by Kim <kim@example.com>",
                           "New time proposed by Lea <lea@example.com>: 2027 Mar 01, 12:00"}));
 
     DialogAnswers answers({"Report", "Joe", "Kim"});
@@ -216,7 +217,8 @@ void WorkingDay::everythingStaysAsItWasLeft() {
     provider.empty("ben");
     {
         Database file = db();
-        AddContact(file, {.NickName = "Ben", .MailAddress = "ben@example.org", .FirstName = "Ben", .LastName = "Rossi"});
+        AddContact(file,
+                   {.NickName = "Ben", .MailAddress = "ben@example.org", .FirstName = "Ben", .LastName = "Rossi"});
     }
     restart();
 

@@ -3,7 +3,6 @@
 #include <QWebEngineCookieStore>
 #include <QWebEngineProfile>
 #include <QScopeGuard>
-#include <QWebEngineView>
 
 #include "core/kinds.h"
 #include "core/references.h"

@@ -3,7 +3,6 @@
 #include "core/belongings.h"
 #include "core/formats.h"
 #include "core/kinds.h"
-#include "core/paths.h"
 #include "mainwindow/kavettam.h"
 #include "tree/tree.h"
 

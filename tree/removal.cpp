@@ -1,9 +1,5 @@
 #include "tree/removal.h"
 
-#include <QLineEdit>
-#include <QStatusBar>
-#include <QTextEdit>
-
 #include "core/belongings.h"
 #include "core/kinds.h"
 #include "core/references.h"

@@ -47,7 +47,6 @@ Fill read(KavettaM &w, int DBID) {
 int save(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
     QComboBox &tags = *gui.cbxTagMngrTags;
-    if (gui.txtTagMngrTag->text() != gui.lblTagMngrObjectToTag->text()) TagMngr::AddTag(w);  // typed, but not proposed
     Database db(w.DBName);
     db.transaction([&] {
         db.run("delete from Tags where tagID=:DBID", {{"DBID", DBID}});
@@ -55,7 +54,6 @@ int save(KavettaM &w, int DBID) {
     });
     tags.setCurrentIndex(tags.count() - 1);
     TagMngr::ReadInTags(w);
-    tellSaved(w, gui.lblTagMngrObjectToTag->text());
     return DBID;
 }
 

@@ -2,7 +2,6 @@
 
 #include <QCoreApplication>
 #include <QEvent>
-#include <QStyle>
 #include <QTabBar>
 #include <QTextCharFormat>
 
