@@ -10,6 +10,7 @@
 #include <windows.h>
 #else
 #include <signal.h>
+#include <sys/resource.h>
 
 #include <cerrno>
 #endif
@@ -65,6 +66,15 @@ void endProcess(qint64 process) {
     }
 #else
     kill(pid_t(process), SIGKILL);
+#endif
+}
+
+void limitMemory(int megabytes) {
+#ifdef Q_OS_UNIX
+    const rlimit limit = {rlim_t(megabytes) << 20, rlim_t(megabytes) << 20};
+    setrlimit(RLIMIT_DATA, &limit);
+#else
+    Q_UNUSED(megabytes)
 #endif
 }
 

@@ -14,8 +14,11 @@ void endProcess(qint64 process);  // at once, whatever it does
 // A program that must not work twice at a time for one database holds this while it does: a hidden file beside the
 // database, which counts no longer when the program has ended in whatever way. Throws when another one holds it.
 std::unique_ptr<QLockFile> lockDatabase(const QString &DBName, const QString &program);
-QString besideDatabase(const QString &DBName, const QString &name);  // such a hidden file
+QString besideDatabase(const QString &DBName, const QString &name);   // such a hidden file
 qint64 processAtWork(const QString &DBName, const QString &program);  // the one that holds it; 0 for none
+
+// For a program that listens to strangers' servers: who answers without an end ends it, and the computer goes on.
+void limitMemory(int megabytes);
 
 // Programs are started with the variables that this one was started with. The media library wants the way through a
 // proxy in one of them, with its password, and that is nobody else's business.

@@ -1,13 +1,13 @@
 // The pictures of a mail that lie on web servers, fetched only when the user asks for them
 #include <QEventLoop>
-#include <QNetworkAccessManager>
-#include <QNetworkReply>
+#include <QTemporaryDir>
 #include <QTimer>
 
 #include "core/formats.h"
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/objects.h"
+#include "core/paths.h"
 #include "core/pictures.h"
 #include "encryption/encryption.h"
 #include "mail/body.h"
@@ -16,37 +16,42 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "transfer/downloads.h"
 #include "tree/tree.h"
 
 // Gives what came and is a picture, by address. The window waits for it, a minute at most.
 static QHash<QString, QByteArray> fetch(KavettaM &w, const QStringList &addresses) {
-    const qint64 largest = 20 * 1024 * 1024, mostOfAll = 10 * largest;
-    qint64 arrived = 0;
-    QNetworkAccessManager network;
-    network.setTransferTimeout(15000);
-    network.setRedirectPolicy(QNetworkRequest::NoLessSafeRedirectPolicy);
+    const int largest = 20 << 20, mostOfAll = 10 * largest, atOnce = 8;
+    QProcessEnvironment environment = programEnvironment();
+    environment.insert("KAVETTA_LARGEST", QString::number(largest));
+    environment.insert("KAVETTA_PATIENCE", "15000");
+    const QTemporaryDir folder(tmpDir() + "pictures");
     QHash<QString, QByteArray> pictures;
     QEventLoop loop;
-    int missing = addresses.size();
+    int arrived = 0, asked = 0, missing = addresses.size();
     QProgressBar *progress = w.KVGui.pbarKavetta;
     progress->setRange(0, missing);
     progress->setValue(0);
     progress->show();
-    for (const QString &address : addresses) {
-        QNetworkReply *reply = network.get(QNetworkRequest(QUrl(address)));
-        QObject::connect(reply, &QNetworkReply::downloadProgress, reply, [&, reply](qint64 received) {
-            if (received > qMin(largest, mostOfAll - arrived)) reply->abort();
-        });
-        QObject::connect(reply, &QNetworkReply::finished, &loop, [&, reply, address] {
-            const QByteArray data = reply->error() == QNetworkReply::NoError ? reply->readAll() : QByteArray();
+    const std::function<void()> askNext = [&] {
+        if (asked == addresses.size()) return;
+        const QString address = addresses[asked++], name = folder.filePath(QString::number(asked) + " %1");
+        auto *program = new QProcess(&loop);
+        QObject::connect(program, qOverload<int, QProcess::ExitStatus>(&QProcess::finished), &loop, [&, address, name] {
+            QFile file(name.arg("Downloaded"));
+            const QByteArray data = file.open(QFile::ReadOnly) ? file.read(mostOfAll - arrived) : QByteArray();
+            file.remove();
             arrived += data.size();
             if (!roomFor(data).isNull()) pictures[address] = data;
             progress->setValue(addresses.size() - --missing);
-            if (missing == 0) loop.quit();
+            missing == 0 ? loop.quit() : askNext();
         });
-    }
+        startAsking(*program, "Taskfetch", {"-", name.arg("Downloading")}, QUrl(address).toEncoded(), environment);
+    };
+    for (int i = 0; i < atOnce; ++i) askNext();
     QTimer::singleShot(60000, &loop, &QEventLoop::quit);
     if (missing > 0) loop.exec(QEventLoop::ExcludeUserInputEvents);
+    for (QProcess *late : loop.findChildren<QProcess *>()) late->disconnect(), late->kill(), late->waitForFinished();
     if (!w.DownloadInProgress) progress->hide();  // which shows its progress there too
     return pictures;
 }

@@ -18,6 +18,7 @@
 #include "mail/mail_pages.h"
 #include "mail/mails.h"
 #include "mainwindow/pages.h"
+#include "tests/endless_server.h"
 #include "tests/own_time.h"
 #include "tests/window.h"
 #include "tree/objects.h"
@@ -882,8 +883,10 @@ void Mails::picturesOfTheWebComeWhenAskedFor() {
         });
     });
     const QString web = "http://127.0.0.1:" + QString::number(server.serverPort());
+    EndlessServer endless(EndlessServer::refusal("401 No\r\nWWW", "Basic realm=\"a\""));
     const QString html = "<p>News</p><img src='" + web + "/a.png?x=1&amp;y=2'><a href=\"" + web +
-                         "/link.gif\">x</a><img src=\"" + web + "/gone.png\"><img src=" + web + "/page.jpg>";
+                         "/link.gif\">x</a><img src=\"" + web + "/gone.png\"><img src=" + web +
+                         "/page.jpg><img src=" + endless.address() + "big.png>";
     const int mail = receive("ann@example.org", "News", html, "2024_Mar_07_09:05");
     view(mail);
     QVERIFY(asked.isEmpty());
@@ -891,6 +894,7 @@ void Mails::picturesOfTheWebComeWhenAskedFor() {
     asked.sort();
     QCOMPARE(asked, QStringList({"/a.png?x=1&y=2", "/gone.png", "/page.jpg"}));
     QCOMPARE(firstPicture(gui().txtEmailViewer), QColor(Qt::cyan));
+    QVERIFY2(endless.sent < 400 << 20, qPrintable(QString::number(endless.sent)));
     const auto files = db().rows("select binID from binObj where binBelongsToID=:id", {{"id", mail}});
     QCOMPARE(files.size(), 1);
     QCOMPARE(gui().tvKavetta->find(mail)->childCount(), 1);

@@ -9,6 +9,7 @@
 
 #include "core/kinds.h"
 #include "mainwindow/web.h"
+#include "tests/endless_server.h"
 #include "tests/window.h"
 #include "tree/tree.h"
 
@@ -24,6 +25,7 @@ private slots:
     void aServerAtHomeNeedsNoWeb();
     void theFirstAnswerHasAnEnd_data();
     void theFirstAnswerHasAnEnd();
+    void endlessAnswersEndADownload();
     void pagesAreShown();
     void pagesStartNoProgramsAndReadNoFiles();
     void answersOfFormsKeepTheirRules();
@@ -49,6 +51,11 @@ private:
     void write(const QString &name, const QByteArray &bytes) {
         QFile file(folder.filePath(name));
         if (!file.open(QFile::WriteOnly) || file.write(bytes) != bytes.size()) qFatal("%s", qPrintable(name));
+    }
+    [[nodiscard]] static auto withoutProxy() {  // until the end of the test
+        const QString file = "KavettaProxy.cfg";
+        if (!QFile::rename(file, "later")) qFatal("There is no proxy file");
+        return qScopeGuard([file] { QFile::remove(file), QFile::rename("later", file); });
     }
     void goOnline() {
         start();
@@ -113,9 +120,7 @@ void Web::initTestCase() {
 
 // Nor does a computer that finds its network only after the start.
 void Web::aServerAtHomeNeedsNoWeb() {
-    const QString proxyFile = "KavettaProxy.cfg";
-    QVERIFY(QFile::rename(proxyFile, "later"));
-    const auto back = qScopeGuard([&] { QFile::rename("later", proxyFile); });
+    const auto back = withoutProxy();
     write("home.bin", QByteArray(2345, 'x'));
     start();
     const QString home = QString("http://127.0.0.1:%1/").arg(port);
@@ -126,47 +131,40 @@ void Web::aServerAtHomeNeedsNoWeb() {
 }
 
 void Web::theFirstAnswerHasAnEnd_data() {
-    QTest::addColumn<QByteArray>("answer");  // of a proxy, which then goes on for ever
+    QTest::addColumn<QByteArray>("answer");  // of a proxy, at its beginning
     QTest::addColumn<bool>("isOnline");
-    const QByteArray refusal = "HTTP/1.1 407 No\r\nProxy-Authenticate: ",
-                     page = "\r\nContent-Length: 99999999999\r\n\r\n";
-    QTest::newRow("a page") << "HTTP/1.1 200 OK" + page << true;
+    QTest::newRow("a page") << QByteArray("HTTP/1.1 200 OK\r\nContent-Length: 99999999999\r\n\r\n") << true;
     QTest::newRow("a header") << QByteArray("HTTP/1.1 200 OK\r\nX: ") << true;
     QTest::newRow("no web") << QByteArray("xxxx") << false;
-    QTest::newRow("a wrong password") << refusal + "Basic realm=\"a\"" + page << false;
-    QTest::newRow("a login of another kind") << refusal + "NTLM" + page << true;
+    const char *const refused = "407 No\r\nProxy";
+    QTest::newRow("a wrong password") << EndlessServer::refusal(refused, "Basic realm=\"a\"") << false;
+    QTest::newRow("a login of another kind") << EndlessServer::refusal(refused, "NTLM") << true;
 }
 
 void Web::theFirstAnswerHasAnEnd() {
     QFETCH(QByteArray, answer);
     QFETCH(bool, isOnline);
-    QTcpServer endless;
-    endless.listen(QHostAddress::LocalHost);
-    qint64 sent = 0;
-    QByteArray asked;
-    connect(&endless, &QTcpServer::newConnection, &endless, [&] {
-        QTcpSocket *peer = endless.nextPendingConnection();
-        connect(peer, &QTcpSocket::readyRead, peer, [&, peer] {
-            asked += peer->readAll();
-            if (asked.endsWith("\r\n\r\n")) peer->write(answer);
-        });
-        connect(peer, &QTcpSocket::bytesWritten, peer, [&, peer](qint64 count) {
-            sent += count;
-            if (sent < 200 << 20) peer->write(QByteArray(1 << 16, 'x'));
-        });
-    });
-    const QString proxyFile = "KavettaProxy.cfg";
-    QVERIFY(QFile::rename(proxyFile, "later"));
-    const auto back = qScopeGuard([&] { QFile::remove(proxyFile), QFile::rename("later", proxyFile); });
-    write("program/" + proxyFile, QString("kim,secret,127.0.0.1,%1").arg(endless.serverPort()).toUtf8());
+    EndlessServer endless(answer);
+    const auto back = withoutProxy();
+    write("program/KavettaProxy.cfg", QString("kim,secret,127.0.0.1,%1").arg(endless.serverPort()).toUtf8());
     DialogAnswers answers(isOnline ? QStringList() : QStringList{"ok"});
     start();
     if (isOnline) QTRY_VERIFY(w().InternetConnection);
     if (!isOnline) QTRY_COMPARE(gui().stabWeb->tabText(0), QString("No Internet connection"));
-    QVERIFY(asked.startsWith("GET http://"));
-    QVERIFY(asked.contains("\r\nProxy-Authorization: Basic " + QByteArray("kim:secret").toBase64()));
+    QVERIFY(endless.asked.startsWith("GET http://"));
+    QVERIFY(endless.asked.contains("\r\nProxy-Authorization: Basic " + QByteArray("kim:secret").toBase64()));
     QTest::qWait(500);
-    QVERIFY2(sent < 20 << 20, qPrintable(QString::number(sent)));
+    QVERIFY2(endless.sent < 20 << 20, qPrintable(QString::number(endless.sent)));
+}
+
+void Web::endlessAnswersEndADownload() {
+    const auto back = withoutProxy();
+    start();
+    EndlessServer endless(EndlessServer::refusal("401 No\r\nWWW", "Basic realm=\"a\""));
+    DialogAnswers answers({"ok"});
+    w().WebDownload(QUrl(endless.address() + "plan.pdf"));
+    QCOMPARE(answers.said.size(), 1);
+    QVERIFY2(endless.sent < 400 << 20, qPrintable(QString::number(endless.sent)));
 }
 
 void Web::pagesAreShown() {

@@ -3,16 +3,12 @@
 #include <QDir>
 #include <QElapsedTimer>
 #include <QFileInfo>
-#include <QNetworkAccessManager>
-#include <QNetworkReply>
-#include <QProcess>
 #include <QScopeGuard>
 #include <QStatusBar>
 #include <QTimer>
 #include <QWebEngineDownloadItem>
 #include <memory>
 
-#include "core/background.h"
 #include "core/formats.h"
 #include "core/kinds.h"
 #include "core/names.h"
@@ -21,7 +17,6 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/web_page.h"
-#include "transfer/file_request.h"
 #include "transfer/import_files.h"
 #include "tree/objects.h"
 #include "tree/place.h"
@@ -34,31 +29,39 @@ struct Headers {
     qint64 length;  // 0 when the server doesn't tell
 };
 
+QProcessEnvironment asUserOf(const QUrl &site) {
+    QProcessEnvironment environment = programEnvironment();
+    environment.insert("KAVETTA_LOGIN", WebPage::loginOf(site));
+    environment.insert("KAVETTA_COOKIES", QString::fromUtf8(WebPage::cookiesFor(site)));
+    return environment;
+}
+
+// Who waits for a program ends it when he waits no longer.
+void waitFor(QProcess &process, DownloadWait &wait) {
+    QObject::connect(&process, qOverload<int, QProcess::ExitStatus>(&QProcess::finished), &wait.loop,
+                     &QEventLoop::quit);
+    QObject::connect(&process, &QProcess::errorOccurred, &wait.loop, &QEventLoop::quit);
+    if (process.state() != QProcess::NotRunning) wait.loop.exec();
+    if (process.state() != QProcess::NotRunning) process.kill(), process.waitForFinished();
+    wait.check();
+}
+
+bool isWell(const QProcess &process) { return process.error() == QProcess::UnknownError && process.exitCode() == 0; }
+
 std::optional<Headers> headersOf(QUrl address, DownloadWait &wait) {
-    QNetworkAccessManager network;
     QTimer limit;  // for all of it: some servers send a byte now and then
     QObject::connect(&limit, &QTimer::timeout, &wait.loop, &QEventLoop::quit);
     limit.start(30000);
     for (int step = 0; step < 20; ++step) {
-        QNetworkRequest request = fileRequest(address, WebPage::loginOf(address), WebPage::cookiesFor(address));
-        request.setAttribute(QNetworkRequest::RedirectPolicyAttribute, QNetworkRequest::ManualRedirectPolicy);
-        const std::unique_ptr<QNetworkReply> reply(network.get(request));
-        bool answered = false;
-        const auto answer = [&] {
-            answered = true;
-            wait.loop.quit();
-        };
-        QObject::connect(reply.get(), &QNetworkReply::readyRead, &wait.loop, answer);
-        QObject::connect(reply.get(), &QNetworkReply::finished, &wait.loop, answer);
-        wait.loop.exec();
-        wait.check();
-        if (!answered || reply->error() != QNetworkReply::NoError ||
-            reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt() >= 400)
-            return {};
-        const QUrl target = reply->attribute(QNetworkRequest::RedirectionTargetAttribute).toUrl();
+        QProcess process;
+        startAsking(process, "Taskfetch", {"-", "-"}, address.toEncoded(), asUserOf(address));
+        waitFor(process, wait);
+        if (!isWell(process)) return {};
+        const QList<QByteArray> told = process.read(100'000).split('\n');
+        if (told.size() < 4) return {};  // nobody calls a file so
+        const QUrl target = QUrl::fromEncoded(told[0]);
         if (target.isEmpty())
-            return Headers{address, reply->header(QNetworkRequest::ContentTypeHeader).toString().section(';', 0, 0),
-                           reply->header(QNetworkRequest::ContentLengthHeader).toLongLong()};
+            return Headers{address, QString::fromLatin1(told.value(1)).section(';', 0, 0), told.value(2).toLongLong()};
         const QString before = address.scheme();
         address = address.resolved(target);
         if (address.scheme() != "https" && address.scheme() != before) return {};  // less safe, or no web address
@@ -115,19 +118,8 @@ Failure brokeOff(QString reason) {
     return Failure(GetMsgHTML(3507).replace("_Reason_", reason.remove("ERROR: ").toHtmlEscaped()), Failure::Html);
 }
 
-// Runs the program until the file is there. Anybody can read the arguments, so they tell nothing of the address.
-void run(KavettaM &w, DownloadWait &wait, const QString &program, const QStringList &arguments, const QString &file,
-         qint64 length, const QByteArray &address, const QUrl &site = {}) {
-    QProcess process;
-    QProcessEnvironment environment = programEnvironment();
-    if (!site.isEmpty()) {
-        environment.insert("KAVETTA_LOGIN", WebPage::loginOf(site));
-        environment.insert("KAVETTA_COOKIES", QString::fromUtf8(WebPage::cookiesFor(site)));
-    }
-    process.setProcessEnvironment(environment);
-    QObject::connect(&process, qOverload<int, QProcess::ExitStatus>(&QProcess::finished), &wait.loop,
-                     &QEventLoop::quit);
-    QObject::connect(&process, &QProcess::errorOccurred, &wait.loop, &QEventLoop::quit);
+// Until the file is there, by a program that was started for it
+void bring(KavettaM &w, DownloadWait &wait, QProcess &process, const QString &file, qint64 length) {
     QString reason;
     const auto end = [&](const QString &why) {
         reason = why;
@@ -139,13 +131,8 @@ void run(KavettaM &w, DownloadWait &wait, const QString &program, const QStringL
         return Arrived{size, length};
     };
     const Progress progress(w, arrived, end);
-    process.start(GetKavettaPath() + program, arguments);
-    process.write(address + '\n');
-    process.closeWriteChannel();
-    if (process.state() != QProcess::NotRunning) wait.loop.exec();
-    if (process.state() != QProcess::NotRunning) process.kill(), process.waitForFinished();
-    wait.check();
-    if (process.error() == QProcess::UnknownError && process.exitCode() == 0) return;
+    waitFor(process, wait);
+    if (isWell(process)) return;
     const QString complaint = QString::fromLocal8Bit(process.readAllStandardError()).trimmed().section('\n', -1);
     if (reason.isEmpty()) reason = complaint.isEmpty() ? process.errorString() : complaint;
     throw brokeOff(reason);
@@ -171,13 +158,15 @@ QString download(KavettaM &w, const QString &address) {
     const auto removeAtEnd = qScopeGuard(removeParts);
     removeParts();  // of a run that was killed
     QFile::remove(DownloadedTmpFile);
-    if (inPieces) {
-        run(w, wait, "Taskmovie", {"-o", DownloadingTmpFile, "-"}, DownloadingTmpFile, 0, address.toUtf8());
-        if (!QFile::rename(DownloadingTmpFile, DownloadedTmpFile)) throw Failure(GetMsgHTML(3044), Failure::Html);
-    } else {
-        run(w, wait, "Taskfetch", {"-", DownloadingTmpFile}, DownloadingTmpFile, headers->length,
-            headers->address.toEncoded(), headers->address);
-    }
+    QProcess process;
+    if (inPieces)
+        startAsking(process, "Taskmovie", {"-o", DownloadingTmpFile, "-"}, address.toUtf8());
+    else
+        startAsking(process, "Taskfetch", {"-", DownloadingTmpFile}, headers->address.toEncoded(),
+                    asUserOf(headers->address));
+    bring(w, wait, process, DownloadingTmpFile, inPieces ? 0 : headers->length);
+    if (inPieces && !QFile::rename(DownloadingTmpFile, DownloadedTmpFile))
+        throw Failure(GetMsgHTML(3044), Failure::Html);
     w.DownloadURL.clear();
     return DownloadedTmpFile;
 }
@@ -207,6 +196,14 @@ QString wholeFile(KavettaM &w, QWebEngineDownloadItem *download) {
 }
 
 }  // namespace
+
+void startAsking(QProcess &program, const QString &name, const QStringList &arguments, const QByteArray &address,
+                 const QProcessEnvironment &environment) {
+    program.setProcessEnvironment(environment);
+    program.start(GetKavettaPath() + name, arguments);
+    program.write(address + '\n');
+    program.closeWriteChannel();
+}
 
 DownloadWait::DownloadWait(KavettaM &w) : w(w) {
     w.DownloadInProgress = true;

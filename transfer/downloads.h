@@ -1,7 +1,9 @@
 #pragma once
 
 #include <QEventLoop>
-#include <QString>
+#include <QProcess>
+
+#include "core/background.h"
 
 class KavettaM;
 
@@ -21,6 +23,11 @@ private:
     KavettaM &w;
     bool givenUp = false;
 };
+
+// Starts a program that asks the web, so that strangers' answers never come into the window. Anybody can read
+// arguments: there the address is "-".
+void startAsking(QProcess &program, const QString &name, const QStringList &arguments, const QByteArray &address,
+                 const QProcessEnvironment &environment = programEnvironment());
 
 namespace KVDownload {
 

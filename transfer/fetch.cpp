@@ -1,36 +1,83 @@
 // Fetches what lies at a web address into a file, in a program of its own. The file gets its finished name
-// ("Downloaded" for "Downloading") when all of it has arrived, and only then.
+// ("Downloaded" for "Downloading") when all of it has arrived, and only then. With "-" for the file it only tells on
+// the standard output, each on a line, where the address leads, of what type the file is and how long.
+//
+// The window tells the rest in variables: KAVETTA_LOGIN ("anna:secret") or KAVETTA_COOKIES for a site that knows the
+// user, KAVETTA_LARGEST for the bytes that he wants at most, and KAVETTA_PATIENCE for the milliseconds without any.
 #include <QDir>
 #include <QEventLoop>
 #include <QFileInfo>
 #include <QNetworkAccessManager>
 #include <QNetworkReply>
+#include <cstdio>
+#include <exception>
 
+#include "core/background.h"
 #include "core/failure.h"
-#include "transfer/file_request.h"
 #include "transfer/proxy.h"
 
+static QNetworkRequest requestFor(QUrl address) {
+    const QString login = qEnvironmentVariable("KAVETTA_LOGIN");
+    const QByteArray cookies = qgetenv("KAVETTA_COOKIES");
+    if (!login.isEmpty()) address.setUserInfo(login);
+    QNetworkRequest request{address};
+    request.setRawHeader("Accept-Encoding", "identity");  // or the length would be that of packed data
+    if (!cookies.isEmpty()) request.setRawHeader("Cookie", cookies);
+    // Qt sends the cookies wherever a redirection leads.
+    request.setAttribute(QNetworkRequest::RedirectPolicyAttribute, cookies.isEmpty()
+                                                                       ? QNetworkRequest::NoLessSafeRedirectPolicy
+                                                                       : QNetworkRequest::SameOriginRedirectPolicy);
+    return request;
+}
+
+static void tellHeaders(QNetworkAccessManager &network, QNetworkRequest request) {
+    request.setAttribute(QNetworkRequest::RedirectPolicyAttribute, QNetworkRequest::ManualRedirectPolicy);
+    QNetworkReply *reply = network.get(request);
+    reply->setReadBufferSize(4 << 10);
+    QEventLoop loop;
+    QObject::connect(reply, &QNetworkReply::readyRead, &loop, &QEventLoop::quit);
+    QObject::connect(reply, &QNetworkReply::finished, &loop, &QEventLoop::quit);
+    loop.exec();
+    const int status = reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt();
+    if (reply->error() != QNetworkReply::NoError || status >= 400) throw Failure(reply->errorString());
+    std::printf("%s\n%s\n%lld\n",
+                reply->attribute(QNetworkRequest::RedirectionTargetAttribute).toUrl().toEncoded().constData(),
+                reply->header(QNetworkRequest::ContentTypeHeader).toByteArray().constData(),
+                reply->header(QNetworkRequest::ContentLengthHeader).toLongLong());
+}
+
 extern "C" void Fetch(const QString &DownloadURL, const QString &tmpFile) {
+    limitMemory(200);
+    std::set_terminate([] {
+        std::fputs("The server answers without an end.\n", stderr);
+        std::_Exit(1);
+    });
     QNetworkProxy::setApplicationProxy(InternetMgr::CheckForProxy());
     QNetworkAccessManager network;
-    network.setTransferTimeout(60000);  // without any data
-    QNetworkReply *reply =
-        network.get(fileRequest(QUrl(DownloadURL), qEnvironmentVariable("KAVETTA_LOGIN"), qgetenv("KAVETTA_COOKIES")));
+    const int patience = qEnvironmentVariableIntValue("KAVETTA_PATIENCE");
+    network.setTransferTimeout(patience ? patience : 60000);
+    const QNetworkRequest request = requestFor(QUrl(DownloadURL));
+    if (tmpFile == "-") return tellHeaders(network, request);
+    QNetworkReply *reply = network.get(request);
     reply->setReadBufferSize(4 << 20);  // the web may be faster than the disk
 
+    const int largest = qEnvironmentVariableIntValue("KAVETTA_LARGEST");
     QFile file(tmpFile);
     qint64 received = 0;
+    QEventLoop loop;
+    const auto isRefused = [&] { return reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt() >= 400; };
     const auto append = [&] {
-        if (reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt() >= 400) return void(reply->readAll());
+        if (isRefused()) return loop.quit();
         const QByteArray bytes = reply->readAll();
         received += bytes.size();
-        if ((!file.isOpen() && !file.open(QFile::WriteOnly | QFile::NewOnly)) || file.write(bytes) != bytes.size())
+        if ((!file.isOpen() && !file.open(QFile::WriteOnly | QFile::NewOnly)) || file.write(bytes) != bytes.size() ||
+            (largest && received > largest))
             reply->abort();
     };
-    QEventLoop loop;
     QObject::connect(reply, &QNetworkReply::readyRead, append);
     QObject::connect(reply, &QNetworkReply::finished, &loop, &QEventLoop::quit);
     loop.exec();
+    if (isRefused()) throw Failure(reply->attribute(QNetworkRequest::HttpReasonPhraseAttribute).toString());
     if (reply->error() == QNetworkReply::NoError) append();
     file.close();
     const auto checkFile = [&] {

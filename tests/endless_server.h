@@ -1,0 +1,31 @@
+#pragma once
+
+#include <QTcpServer>
+#include <QTcpSocket>
+
+// A web server, or a proxy, that never ends what it says to anybody.
+class EndlessServer : public QTcpServer {
+public:
+    QByteArray asked;
+    qint64 sent = 0;  // to all of them
+
+    explicit EndlessServer(const QByteArray &begin) {
+        listen(QHostAddress::LocalHost);
+        connect(this, &QTcpServer::newConnection, this, [=, this] {
+            QTcpSocket *peer = nextPendingConnection();
+            connect(peer, &QTcpSocket::readyRead, peer, [=, this] {
+                asked += peer->readAll();
+                if (asked.endsWith("\r\n\r\n")) peer->write(begin);
+            });
+            connect(peer, &QTcpSocket::bytesWritten, peer, [=, this](qint64 count) {
+                sent += count;
+                if (sent < 1 << 30) peer->write(QByteArray(1 << 18, 'x'));  // the test's computer is to live
+            });
+        });
+    }
+    QString address() const { return "http://127.0.0.1:" + QString::number(serverPort()) + '/'; }
+
+    static QByteArray refusal(const QByteArray &status, const QByteArray &login) {
+        return "HTTP/1.1 " + status + "-Authenticate: " + login + "\r\nContent-Length: 99999999999\r\n\r\n";
+    }
+};
