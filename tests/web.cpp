@@ -277,6 +277,8 @@ void Web::aLargeFileArrivesWhileTheUserWrites() {
     }
     QString written;
     bool secret = true, progress = false;
+    const QObject here;
+    connect(gui().pbarKavetta, &QProgressBar::valueChanged, &here, [&](int value) { progress |= value > 1 << 20; });
     QTimer user;
     user.callOnTimeout([&] {
         if (!w().DownloadInProgress) return;
@@ -284,7 +286,6 @@ void Web::aLargeFileArrivesWhileTheUserWrites() {
         QTest::keyClicks(gui().txtDocEditor, "word ");
         written += "word ";
         secret = secret && !processes().contains(password);
-        progress = progress || gui().pbarKavetta->value() > 1 << 20;
     });
     user.start(20);
     load("holiday.bin?from=page");
