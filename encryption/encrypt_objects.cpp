@@ -49,6 +49,7 @@ public:
     }
 
     // What is still plain of these objects
+    bool isEmpty() const { return values.isEmpty(); }
     void encrypt(const QVector<Part> &parts, const QString &password) {
         for (const Part &part : parts) encrypt(part, password);
     }
@@ -251,6 +252,7 @@ Encrypt::PageText Encrypt::textOf(KavettaM &w, Database &db, const QWidget *widg
         offerToDecrypt(w, db, page, files);
     }
     written.storeFiles = [files] { files.store(); };
+    written.hasFiles = !files.isEmpty();
     return written;
 }
 

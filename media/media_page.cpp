@@ -4,7 +4,7 @@
 #include "core/names.h"
 #include "editor/show_html.h"
 #include "encryption/encryption.h"
-#include "mainwindow/messages.h"
+#include "mainwindow/long_work.h"
 #include "tree/tree.h"
 
 Fill readMedia(KavettaM &w, const MediaPage &page, int DBID) {
@@ -38,9 +38,15 @@ int saveMedia(KavettaM &w, const MediaPage &page, int DBID) {
     const auto &[nameColumn, name] = page.fields[0];
     const QString stored = QString("select %1 from %2 where %3 = :DBID").arg(nameColumn, kind.table, kind.key);
     const bool isRenamed = db.value(stored, {{"DBID", DBID}}).toString() != name->text();
-    db.transaction([&] {
-        notes.storeFiles();
-        db.update(kind.table, {kind.key, DBID}, values);
+    const auto store = [&](Database &db) {
+        db.transaction([&] {
+            if (notes.hasFiles) notes.storeFiles();
+            db.update(kind.table, {kind.key, DBID}, values);
+        });
+    };
+    notes.hasFiles ? store(db) : LongWork(w).run([&] {  // a long film is written anew with its notes
+        Database own(w.DBName);
+        store(own);
     });
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID); item && isRenamed)
         item->setText(0, name->text());
