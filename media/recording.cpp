@@ -1,6 +1,7 @@
 #include "media/recording.h"
 
 #include <QNetworkReply>
+#include <QTimer>
 
 #include "core/names.h"
 #include "core/paths.h"
@@ -15,6 +16,10 @@ Recording::Recording(const QString &address, const std::function<QString()> &tit
     QNetworkRequest request(station.isLocalFile() ? QUrl() : station);  // a stranger's package may name any file
     request.setAttribute(QNetworkRequest::RedirectPolicyAttribute, QNetworkRequest::NoLessSafeRedirectPolicy);
     reply = network.get(request);
+    reply->setReadBufferSize(4 << 20);  // the web may be faster than the disk
+    QTimer::singleShot(30000, this, [this] {
+        if (extension.isEmpty()) stop();  // much may have come by now, and no sound
+    });
     connect(reply, &QNetworkReply::readyRead, this, &Recording::take);
     connect(reply, &QNetworkReply::finished, this, &Recording::stop);
 }
@@ -23,7 +28,8 @@ void Recording::take() {
     if (extension.isEmpty()) {
         // A page that tells of an error is no music.
         const int status = reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt();
-        if (status >= 400 || reply->header(QNetworkRequest::ContentTypeHeader).toString().startsWith("text/")) return;
+        if (status >= 400 || reply->header(QNetworkRequest::ContentTypeHeader).toString().startsWith("text/"))
+            return stop();
         QByteArray headers;
         for (const auto &[name, value] : reply->rawHeaderPairs()) headers += name + ": " + value + '\n';
         headers = headers.toLower();

@@ -16,6 +16,7 @@
 #include "media/recording.h"
 #include "media/records.h"
 #include "media/video_address.h"
+#include "tests/endless_server.h"
 #include "tests/window.h"
 #include "tree/objects.h"
 #include "tree/place.h"
@@ -533,13 +534,16 @@ void Media::stationsThatDoNotPlay() {
         DialogAnswers answers({"Radio Nowhere"});
         gui().btnCreateNewOnlineRadioStream->click();
     }
-    for (const QString &address : {radio->address() + "<b>nowhere</b>", QString("/etc/hostname")}) {
+    EndlessServer page("HTTP/1.1 200 OK\r\nContent-Type: text/html\r\n\r\n");
+    for (const QString &address :
+         {radio->address() + "<b>nowhere</b>", QString("/etc/hostname"), page.address() + "live"}) {
         gui().txtOnlineRadioStreamURL->setText(address);
         DialogAnswers answers({"ok"});
         gui().btnRecord->click();
         QTRY_VERIFY(answers.said.value(0).contains(address));
     }
     QVERIFY(!w().RecordInProgress && gui().lblRecording->isHidden());
+    QVERIFY2(page.sent < 100 << 20, qPrintable(QString::number(page.sent)));
     gui().txtOnlineRadioStreamURL->setText(radio->address());
     gui().btnRecord->click();
     QTRY_VERIFY(!gui().lblRecording->isHidden());
