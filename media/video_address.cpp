@@ -8,11 +8,14 @@
 #include <QProcessEnvironment>
 #include <QTimer>
 
+#include "core/background.h"
 #include "core/failure.h"
 #include "media/records.h"
 
 std::optional<VideoAddress> findVideo(const QString &page, bool audioOnly, const QString &proxy, QEventLoop &waiting) {
-    QProcess finder;
+    struct : QProcess {
+        void setupChildProcess() override { limitMemory(2000); }
+    } finder;
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     for (const char *variable : {"http_proxy", "https_proxy"})
         proxy.isEmpty() ? environment.remove(variable) : environment.insert(variable, proxy);
@@ -21,6 +24,10 @@ std::optional<VideoAddress> findVideo(const QString &page, bool audioOnly, const
 
     QObject::connect(&finder, qOverload<int, QProcess::ExitStatus>(&QProcess::finished), &waiting, &QEventLoop::quit);
     QObject::connect(&finder, &QProcess::errorOccurred, &waiting, &QEventLoop::quit);
+    // A page that tells so much is no film's.
+    QObject::connect(&finder, &QProcess::readyReadStandardOutput, &finder, [&] {
+        if (finder.bytesAvailable() > 50 << 20) finder.kill();
+    });
     QTimer limit;
     QObject::connect(&limit, &QTimer::timeout, &waiting, &QEventLoop::quit);
     limit.start(60000);

@@ -11,6 +11,7 @@
 #include <unistd.h>
 #endif
 
+#include "core/background.h"
 #include "transfer/proxy.h"
 
 int main(int argc, char **argv) {
@@ -20,6 +21,7 @@ int main(int argc, char **argv) {
     }
     if (const QString proxy = InternetMgr::proxyAddress(InternetMgr::CheckForProxy()); !proxy.isEmpty())
         for (const char *variable : {"http_proxy", "https_proxy"}) qputenv(variable, proxy.toUtf8());
+    limitMemory(2000);
     const QByteArray file = QByteArray(argv[2]).replace('%', "%%");
     // The user's own settings could give the file another name. What follows "--" is never taken for an option.
     const bool isHidden = qstrcmp(argv[3], "-") == 0;
