@@ -15,7 +15,9 @@ void popUp(QMenu *menu) {
     menu->popup((area ? area->viewport() : focus)->mapToGlobal(place));
 }
 
-void popUp(QMenu *menu, const QWidget *button) {
+void popUp(QMenu *menu, QWidget *button) {
     QToolTip::hideText();
+    button->setAttribute(Qt::WA_UnderMouse, false);  // the menu gets the mouse, and Qt doesn't tell the button so
+    button->update();
     menu->popup(button->isVisible() ? button->mapToGlobal(button->rect().bottomLeft()) : QCursor::pos());
 }
