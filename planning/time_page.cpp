@@ -156,6 +156,8 @@ int save(KavettaM &w, int DBID) {
         return saveTimeItem(db, item, zone).value_or(ChangedDays());
     });
     gui.txtTIMSubject->setText(item.timSubject);
+    // Whoever only looks at another day stays there.
+    if (before && before->starts.date() != item.starts.date()) gui.calTIMEdit->setSelectedDate(item.starts.date());
     QTreeWidgetItem *shown = KVTree::TreeViewNodeSearchByID(w, DBID);
     if (!shown) {
         const Object object{DBID, Root::TimeItems, Entry::TimeItem, item.timSubject};

@@ -93,6 +93,7 @@ private slots:
         gui().dteTIMStarts->setDate(QDate(2024, 3, 14));
         gui().btnSaveTIM->click();
         QCOMPARE(gui().dteTIMEnds->text(), "2024_Mar_15_06:00");
+        QCOMPARE(gui().calTIMEdit->selectedDate(), QDate(2024, 3, 14));
         click(gui().calTIMView, QDate(2024, 3, 15));
         QCOMPARE(gui().lstTIMView->item(0)->text() + gui().lstTIMView->item(2)->text(), "00000600");
     }
