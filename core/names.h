@@ -8,6 +8,8 @@
 // "photo[mark]fdp.sh" they make it read "photohs.pdf".
 QString cutName(const QString &name);
 inline constexpr int longestName = 1000;
+// What nobody named can still be seen, found and clicked.
+inline QString named(const QString &name) { return name.isEmpty() ? "Untitled" : name; }
 
 // Anybody can call himself what he likes, so the name of somebody whom the user doesn't know never stands alone:
 // "Ben <ben@example.org>". It can't hide the address, nor pretend another one.

@@ -10,7 +10,7 @@
 
 Object addObject(Database &db, int parent, int type, const QString &wholeName, const Values &columns) {
     const Kind &kind = kindOf(type);
-    const QString name = cutName(wholeName);
+    const QString name = named(cutName(wholeName));
     return db.transaction([&] {
         Values row = {{kind.type, type}, {kind.owner, parent}};
         for (const QString &column : kind.names) row << std::pair(column, QVariant(name));

@@ -77,6 +77,7 @@ Fill readToEdit(KavettaM &w, int DBID) {
 
 int save(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
+    if (gui.txtDocEditTitle->text().isEmpty()) gui.txtDocEditTitle->setText(named({}));
     const QString title = NameSanatize(gui.txtDocEditTitle->text());
     const int docType = gui.chkDocEditSaveAsNote->isChecked() ? Entry::Note : Entry::Document;
     const QString now = timeStamp();

@@ -30,8 +30,6 @@
 
 namespace {
 
-QString nameFor(const QString &subject) { return subject.isEmpty() ? "Untitled" : subject; }
-
 int accountOf(const Ui_Kavetta &gui, const QString &address) {
     return gui.cbxEmailSender->findData(address.trimmed(), TypeRole, Qt::MatchFixedString);
 }
@@ -189,7 +187,7 @@ int save(KavettaM &w, int DBID) {
     const bool isOwn = !mail || Mail::isDraft(w, *mail);
     if (isOwn) takePicturesIn(w, DBID);
     const Letter letter = letterOnPage(w, db);
-    const QString name = nameFor(letter.subject);
+    const QString name = named(letter.subject);
     QVector<Copy> copies;
     QVector<Object> people;
     db.transaction([&] {
@@ -248,7 +246,7 @@ int Mail::CreateNewEmail(KavettaM &w, const New &mail) {
         QVector<Object> files;
         db.transaction([&] {
             added = addObject(db, mail.parent ? *mail.parent : placeForNew(w, Root::Contacts), Entry::Email,
-                              nameFor(letter.subject), {{"moBelongsToID", Root::Contacts}});
+                              letter.subject, {{"moBelongsToID", Root::Contacts}});
             text = withOwnPictures(db, added.id, letter.html);
             letter.html = text.html;
             write(gui, db, added.id, letter);
@@ -284,7 +282,7 @@ int Mail::writeOnCopy(KavettaM &w, int DBID, const Copied &copied) {
                       .words = wordsOf(html),
                       .size = html.size()};
         if (text->encrypted) letter.html = Encrypt::EncryptText(html, w.PasswdPublic);
-        const QString name = copied.name + nameFor(letter.subject);
+        const QString name = copied.name + named(letter.subject);
         const QVector<Copy> copies = writeCopy(gui, db, DBID, letter, name, copied.parent.value_or(besides(w, DBID)));
         showCopy(w, copies, text->encrypted);
         return copies.first();

@@ -31,7 +31,7 @@ void message(KavettaM &w, int number) { messageHtml(w, GetMsgHTML(number)); }
 void messageHtml(KavettaM &w, const QString &html, const QString &title) { showBox(w, html, title, QMessageBox::Ok); }
 
 void tellSaved(KavettaM &w, const QString &title) {
-    w.statusBar()->showMessage("\u201c" + (title.isEmpty() ? "Untitled" : title) + "\u201d was saved.", 4000);
+    w.statusBar()->showMessage("\u201c" + named(title) + "\u201d was saved.", 4000);
 }
 
 void tellSettingsSaved(KavettaM &w) { w.statusBar()->showMessage(GetMsgText(3600), 4000); }
@@ -63,8 +63,8 @@ bool askToDelete(KavettaM &w, const QString &html) {
 }
 
 bool endAllTheSame(KavettaM &w, const QString &reasonHtml) {
-    return showBox(w, reasonHtml, {}, QMessageBox::Yes | QMessageBox::Cancel,
-                   QMessageBox::Cancel, GetMsgText(4253)) == QMessageBox::Yes;
+    return showBox(w, reasonHtml, {}, QMessageBox::Yes | QMessageBox::Cancel, QMessageBox::Cancel, GetMsgText(4253)) ==
+           QMessageBox::Yes;
 }
 
 bool askToGoOn(KavettaM &w, const QString &html, const QString &button) {

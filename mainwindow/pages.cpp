@@ -10,6 +10,7 @@
 
 #include "core/database.h"
 #include "core/kinds.h"
+#include "core/names.h"
 #include "core/richtext.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
@@ -101,7 +102,7 @@ QString titleOf(KavettaM &w, const Page &page) {
     if (!page.table.isEmpty() && !page.title && !item) return nameOf(page.widget);
     const QString title = page.title ? page.title->text() : item ? item->text(0) : QString();
     if (title.isEmpty() && openObject(page.widget) < 0) return nameOf(page.widget);
-    return title.isEmpty() ? "Untitled" : title;
+    return named(title);
 }
 
 Version versionOf(KavettaM &w, const Page &page, int DBID) {
@@ -149,8 +150,11 @@ void noteFields(const Page &page, int DBID) {
     page.widget->setWhatsThis(QString::number(DBID));
     setChanged(page.widget, nullptr);
     for (QTextEdit *text : texts(page.widget)) text->document()->setModified(false);
-    for (QWidget *field : fields(page.widget))
+    for (QWidget *field : fields(page.widget)) {
         if (!page.waiting.contains(field)) setStored(field);
+        if (auto *line = qobject_cast<QLineEdit *>(field); line && !line->hasFocus())
+            line->setCursorPosition(0);  // a long name shows how it begins
+    }
     showHint(page.widget);
 }
 
@@ -172,9 +176,6 @@ void place(KavettaM &w, const Page &page, int DBID, const Fill &fill, const Vers
         if (page.save) closeFields(page, DBID <= 0);
         fill();
         for (QWidget *words : page.waiting) setStored(words);  // what is proposed there isn't unsaved
-        for (QWidget *field : fields(page.widget))
-            if (auto *line = qobject_cast<QLineEdit *>(field); line && !line->hasFocus())
-                line->setCursorPosition(0);  // a long name shows how it begins
     }
     note(w, page, DBID, stored);
 }

@@ -72,9 +72,10 @@ void Playlist::CreateNewPlaylist(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
     QWidget *const page = w.KVGui.stabPlaylist;
     if (openObject(page) < 0 && w.KVGui.lstPlaylist->count() > 0) return void(::save(w, page));  // what was gathered
+    const ObjectTree::ComesBack back(*w.KVGui.tvKavetta);  // to what is dragged out of the tree next
     const auto ask = [&] { return prompt(w, GetMsgText(3089).toHtmlEscaped()); };
     const auto make = [&](const QString &name) { return add(w, name, "xxx"); };
-    // The preview would cover what is dragged out of the tree.
+    // The preview would cover it.
     if (turnToNew(w, page, ask, make) && w.PreviewMode) w.TogglePreviewMode();
 }
 

@@ -148,6 +148,7 @@ Object PackageMngr::begin(KavettaM &w, const QString &name) {
 }
 
 void PackageMngr::CreateNewPackage(KavettaM &w) {
+    const ObjectTree::ComesBack back(*w.KVGui.tvKavetta);  // to what is dragged out of the tree next
     const int before = openObject(w.KVGui.tabPackager);
     const auto make = [&](const QString &name) {
         if (w.PreviewMode) w.TogglePreviewMode();  // it would cover what the user drags

@@ -95,7 +95,7 @@ void bringBackUnsavedText(KavettaM &w) {
         for (const Row &text : db.rows("select * from " + table)) {
             const QString title = text["utTitle"].toString().remove(", not saved");  // nor the time before
             const Object restored = addObject(
-                db, Root::New, Entry::Document, (title.isEmpty() ? "Untitled" : title) + ", not saved",
+                db, Root::New, Entry::Document, named(title) + ", not saved",
                 {{"docBelongsToID", Root::New}, {"docCrDate", now}, {"docModDate", now}, {"docAttachmentIDs", "0"}});
             // The version before may go, with its pictures.
             const QString page = withOwnPictures(db, restored.id, text["utHTML"].toString()).html;

@@ -323,11 +323,13 @@ void Objects::renamingReachesTheStoredObject() {
         w().RenameObj();
         QVERIFY(db().value(QString("select %1=:id").arg(columns), {{"id", DBID}}).toString().startsWith("it's"));
     }
-    DialogAnswers answers({"Draft", "Final", "ok"});
+    DialogAnswers answers({"Draft", "Final", "", "ok"});
     gui().actionNewDocument->trigger();
     gui().actionRename->trigger();
     gui().btnSaveDoc->click();  // the page is still open and was named "Draft"
     QCOMPARE(gui().tvKavetta->currentItem()->text(0), "Final");
+    gui().actionNewNote->trigger();  // what nobody names can still be found and clicked
+    QCOMPARE(db().value("select docDisplayName from DocObj order by docID desc"), "Untitled");
     gui().tvKavetta->setCurrentItem(AddItemToTree(w(), nullptr, 5002, "2026-001", 10));
     w().RenameObj();
 }

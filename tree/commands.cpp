@@ -48,7 +48,7 @@ void KavettaM::on_actionRemove_triggered(bool) { KVObject::DeleteObj(*this); }
 void KVObject::Rename(KavettaM &w, int DBID, const QString &newName) {
     QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
     if (!item) return;
-    const QString name = cutName(newName);
+    const QString name = named(cutName(newName));
     if (itemType(item) == Entry::Invoice) {
         item->setText(0, name);
         return message(w, 3133);

@@ -2,6 +2,7 @@
 
 #include "core/belongings.h"
 #include "core/kinds.h"
+#include "core/names.h"
 #include "core/references.h"
 #include "core/time_item.h"
 #include "lang/texts.h"
@@ -60,7 +61,7 @@ void KVObject::Remove(KavettaM &w, const QVector<Object> &objects) {
     fillAgain(w, types);
 }
 
-static QString nameOf(const QString &name) { return name.isEmpty() ? "Untitled" : name.toHtmlEscaped(); }
+static QString nameOf(const QString &name) { return named(name).toHtmlEscaped(); }
 
 // What hangs in the branch, but for what belongs to it and answers to an invitation, which are a part of that
 static QStringList othersIn(Database &db, const QVector<Object> &branch, const QVector<Object> &belongings) {

@@ -92,13 +92,12 @@ QVector<TreeRow> KVTree::TravelDownRootTree(const QTreeWidget &tree) {
     return rows;
 }
 
-// What nobody named can still be seen and clicked.
 class NamesAll : public QStyledItemDelegate {
     using QStyledItemDelegate::QStyledItemDelegate;
     void initStyleOption(QStyleOptionViewItem *option, const QModelIndex &index) const override {
         QStyledItemDelegate::initStyleOption(option, index);
         if (!option->text.isEmpty()) return;
-        option->text = "Untitled";
+        option->text = named({});
         option->features |= QStyleOptionViewItem::HasDisplay;
     }
 };
