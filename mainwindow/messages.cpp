@@ -30,8 +30,20 @@ void message(KavettaM &w, int number) { messageHtml(w, GetMsgHTML(number)); }
 
 void messageHtml(KavettaM &w, const QString &html, const QString &title) { showBox(w, html, title, QMessageBox::Ok); }
 
+static const char *const noDate = "noDate";
+
+void tellNoDate(KavettaM &w, const QString &typed) {
+    const QString text = GetMsgText(5102).replace("_Text_", typed.left(60));
+    w.statusBar()->setProperty(noDate, text);
+    w.statusBar()->showMessage(text, 10000);
+}
+
 void tellSaved(KavettaM &w, const QString &title) {
-    w.statusBar()->showMessage("\u201c" + named(title) + "\u201d was saved.", 4000);
+    const QString saved = "\u201c" + named(title) + "\u201d was saved.",
+                  before = w.statusBar()->currentMessage();
+    // Leaving a field for the button has refused what stood there.
+    const bool hasRefused = !before.isEmpty() && before == w.statusBar()->property(noDate);
+    w.statusBar()->showMessage(hasRefused ? saved + ' ' + before : saved, hasRefused ? 10000 : 4000);
 }
 
 void tellSettingsSaved(KavettaM &w) { w.statusBar()->showMessage(GetMsgText(3600), 4000); }

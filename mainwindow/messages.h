@@ -15,6 +15,7 @@ void message(KavettaM &w, int number);
 // A box with a title of its own needs no line above its text.
 void messageHtml(KavettaM &w, const QString &html, const QString &title = {});
 void tellSaved(KavettaM &w, const QString &title);  // without a box, in the line at the bottom
+void tellNoDate(KavettaM &w, const QString &typed);  // there too, and stays beside what is told of saving
 void tellSettingsSaved(KavettaM &w);
 void tellCount(KavettaM &w, int number, int count);  // there too
 bool ask(KavettaM &w, int number, const QString &title = {});

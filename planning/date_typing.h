@@ -3,12 +3,14 @@
 #include <QDateTime>
 #include <optional>
 
+class KavettaM;
 class QDateTimeEdit;
 
-// A date in one of the ways that are told below; what it leaves out is that of now.
+// A day in one of the ways that are told below; what it leaves out is that of now.
 std::optional<QDateTime> readDate(const QString &text);
 
-// Lets a person type or paste a whole date into the field, whichever part of it is selected: "2027_Jan_02_17:00",
-// "2027-01-02 17:00", "2.1.2027 17:00", "2.1.", "17.30 Uhr". By itself, the field goes on after a complete part, and
-// once more at the sign that follows.
-void takeWholeDates(QDateTimeEdit *field);
+// Lets a person type or paste a date into the field as he writes it, whichever part is selected: "30.4.2027 14:30",
+// "April 30", "2027-04-30", "2.30 pm". Of two small numbers between slashes, this computer's language tells which is the
+// month. A part is typed over by itself, as in every date field. When what was typed can't be a date, the one before
+// comes back, and the line at the bottom says so.
+void takeWholeDates(KavettaM &w, QDateTimeEdit *field);

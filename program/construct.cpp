@@ -207,7 +207,8 @@ void connectTimers(KavettaM &w) {
 }
 
 // The views read the database when a date changes, and there is none yet.
-void setDates(Ui_Kavetta &gui) {
+void setDates(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
     const QDateTime now = QDateTime::currentDateTime();
     const QSignalBlocker quiet[] = {QSignalBlocker(gui.calTIMEdit),     QSignalBlocker(gui.dteTIMStarts),
                                     QSignalBlocker(gui.dteTIMEnds),     QSignalBlocker(gui.dteTIMCurrentDateTime),
@@ -228,14 +229,14 @@ void setDates(Ui_Kavetta &gui) {
         editor->setDisplayFormat("yyyy_MMM_dd_HH:mm");
         editor->setSpecialValueText(GetMsgText(4300));  // and forgets how wide a date of this computer's language is
         editor->setDateTime(now);
-        takeWholeDates(editor);
+        takeWholeDates(w, editor);
     }
     for (QDateTimeEdit *editor : std::initializer_list<QDateTimeEdit *>{gui.dteSearchInbox, gui.dteSearchOutbox}) {
         editor->setTimeSpec(Qt::UTC);
         editor->setLocale(QLocale::c());
         editor->setDisplayFormat("yyyy_MMM_dd");
         editor->setDate(now.date());
-        takeWholeDates(editor);
+        takeWholeDates(w, editor);
     }
 }
 
@@ -293,7 +294,7 @@ KavettaM::KavettaM() {
     markPagesAsEmpty(*this);
     for (const Page &page : pages(*this))  // or the next space, meant for the text, would take the tick away
         for (auto *box : page.widget->findChildren<QCheckBox *>()) box->setFocusPolicy(Qt::TabFocus);
-    setDates(KVGui);
+    setDates(*this);
     connect(KVGui.lblTIMZone, &QLabel::linkActivated, this,
             [this] { guard(*this, [this] { takeZoneOfComputer(*this); }); });
     connectDrops(*this);

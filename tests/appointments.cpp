@@ -163,46 +163,111 @@ private slots:
         QDateTimeEdit *starts = gui().dteTIMStarts;
         QTRY_VERIFY((w().activateWindow(), starts->hasFocus()));
         const QDateTime before(QDate(2026, 12, 31), QTime(8, 0));
+        constexpr auto All = QDateTimeEdit::NoSection, Year = QDateTimeEdit::YearSection,
+                       Month = QDateTimeEdit::MonthSection, Day = QDateTimeEdit::DaySection,
+                       Hour = QDateTimeEdit::HourSection, Minute = QDateTimeEdit::MinuteSection;
         struct Case {
             QDateTimeEdit::Section from;
-            const char *keys, *date;
+            const char *keys, *date;  // none when it is refused
         };
-        for (const Case &typed :
-             std::initializer_list<Case>{{QDateTimeEdit::YearSection, "2027_Jan_02_17:00", "2027_Jan_02_17:00"},
-                                         {QDateTimeEdit::HourSection, "2027_Jan_02_17:00", "2027_Jan_02_17:00"},
-                                         {QDateTimeEdit::DaySection, "2027_feb_03_09:05", "2027_Feb_03_09:05"},
-                                         {QDateTimeEdit::MonthSection, "2028-02-29 7:30", "2028_Feb_29_07:30"},
-                                         {QDateTimeEdit::MinuteSection, "2027-01-02T17:00", "2027_Jan_02_17:00"},
-                                         {QDateTimeEdit::YearSection, "2027\tJanuary\t02\t17\t45", "2027_Jan_02_17:45"},
-                                         {QDateTimeEdit::YearSection, "202711021745", "2027_Nov_02_17:45"},
-                                         {QDateTimeEdit::YearSection, "2031Feb27", "2031_Feb_27_08:00"},
-                                         {QDateTimeEdit::MonthSection, "mar151630", "2026_Mar_15_16:30"},
-                                         {QDateTimeEdit::YearSection, "2027-01-02 17:002028/3/4", "2028_Mar_04_17:00"},
-                                         {QDateTimeEdit::YearSection, "24.12.2027 14:30", "2027_Dec_24_14:30"},
-                                         {QDateTimeEdit::YearSection, "24.12.2027 14.30 Uhr", "2027_Dec_24_14:30"},
-                                         {QDateTimeEdit::YearSection, "24.12.", "2026_Dec_24_08:00"},
-                                         {QDateTimeEdit::YearSection, "24.12. 14:30", "2026_Dec_24_14:30"},
-                                         {QDateTimeEdit::YearSection, "3. May 9 Uhr", "2026_May_03_09:00"},
-                                         {QDateTimeEdit::YearSection, "14:30", "2026_Dec_31_14:30"},
-                                         {QDateTimeEdit::YearSection, "9.10 Uhr", "2026_Dec_31_09:10"},
-                                         {QDateTimeEdit::HourSection, "3.1.28", "2028_Jan_03_08:00"},
-                                         {QDateTimeEdit::DaySection, "24. December 2027", "2027_Dec_24_08:00"},
-                                         {QDateTimeEdit::HourSection, "1730", "2026_Dec_31_17:30"},
-                                         {QDateTimeEdit::HourSection, "9:30", "2026_Dec_31_09:30"},
-                                         {QDateTimeEdit::DaySection, "4", "2026_Dec_04_08:00"}}) {
-            starts->setDateTime(before);
-            gui().txtTIMSubject->setFocus();
-            starts->setFocus();
-            starts->setSelectedSection(typed.from);
-            for (const char *key = typed.keys; *key; ++key)
-                *key == '\t' ? QTest::keyClick(starts, Qt::Key_Tab) : QTest::keyClick(starts, *key);
-            QVERIFY2(starts->text() == typed.date, qPrintable(QString(typed.keys) + " gives " + starts->text()));
-        }
+        const auto type = [&](std::initializer_list<Case> cases) {
+            for (const Case &typed : cases) {
+                starts->setDateTime(before);
+                starts->setFocus();
+                typed.from == All ? starts->selectAll() : starts->setSelectedSection(typed.from);
+                for (const char *key = typed.keys; *key; ++key)
+                    *key == '\t' ? QTest::keyClick(starts, Qt::Key_Tab) : QTest::keyClick(starts, *key);
+                w().statusBar()->clearMessage();
+                gui().txtTIMSubject->setFocus();
+                const QString date = typed.date ? typed.date : "2026_Dec_31_08:00";
+                QVERIFY2(starts->text() == date, qPrintable(QString(typed.keys) + " gives " + starts->text()));
+                QVERIFY2(w().statusBar()->currentMessage().isEmpty() == !!typed.date, typed.keys);
+            }
+        };
+        type({{Year, "2027_Jan_02_17:00", "2027_Jan_02_17:00"},
+              {Hour, "2027_Jan_02_17:00", "2027_Jan_02_17:00"},
+              {Day, "2027_feb_03_09:05", "2027_Feb_03_09:05"},
+              {Month, "2028-02-29 7:30", "2028_Feb_29_07:30"},
+              {Minute, "2027-01-02T17:00", "2027_Jan_02_17:00"},
+              {Year, "2027\tJanuary\t02\t17\t45", "2027_Jan_02_17:45"},
+              {Year, "202711021745", "2027_Nov_02_17:45"},
+              {Year, "2031Feb27", "2031_Feb_27_08:00"},
+              {Year, "2028", "2028_Dec_31_08:00"},
+              {Year, "28", nullptr},
+              {Month, "mar151630", "2026_Mar_15_16:30"},
+              {Month, "feb", "2026_Feb_28_08:00"},
+              {Month, "1", nullptr},
+              {Day, "4", "2026_Dec_04_08:00"},
+              {Day, "41630", "2026_Dec_04_16:30"},
+              {Day, "14:30", "2026_Dec_31_14:30"},
+              {Hour, "1730", "2026_Dec_31_17:30"},
+              {Hour, "9:30", "2026_Dec_31_09:30"},
+              {Hour, "930", "2026_Dec_31_09:30"},
+              {Hour, "1", "2026_Dec_31_01:00"},
+              {Hour, "24", nullptr},
+              {Hour, "2pm", "2026_Dec_31_14:00"},
+              {Hour, "2027_01_02", "2027_Jan_02_08:00"},
+              {Hour, "3.1.28", "2028_Jan_03_08:00"},
+              {Hour, "30/4/2027", "2027_Apr_30_08:00"},
+              {Hour, "30 April 2027", "2027_Apr_30_08:00"},
+              {Day, "24. December 2027", "2027_Dec_24_08:00"},
+              {Year, "24.12.2027 14.30 Uhr", "2027_Dec_24_14:30"},
+              {All, "24.12.", "2026_Dec_24_08:00"},
+              {All, "24.12. 14:30", "2026_Dec_24_14:30"},
+              {All, "3. May 9 Uhr", "2026_May_03_09:00"},
+              {All, "9.10 Uhr", "2026_Dec_31_09:10"},
+              {All, "930", "2026_Dec_31_09:30"},
+              {All, "12:15 am", "2026_Dec_31_00:15"},
+              {All, "2027/4/30", "2027_Apr_30_08:00"},
+              {All, "30/4/2027", "2027_Apr_30_08:00"},
+              {All, "4/30/2027 2:30 p.m.", "2027_Apr_30_14:30"},
+              {All, "31/12/2027", "2027_Dec_31_08:00"},
+              {All, "30-04-2027", "2027_Apr_30_08:00"},
+              {All, "30 4 2027", "2027_Apr_30_08:00"},
+              {All, "30/4\t1430", "2026_Apr_30_14:30"},
+              {All, "30th of April 27", "2027_Apr_30_08:00"},
+              {All, "April 30", "2026_Apr_30_08:00"},
+              {All, "Sept 3rd, 2027 11pm", "2027_Sep_03_23:00"},
+              {All, "12/01/2027", "2027_Jan_12_08:00"},
+              {All, "31.4.2027", nullptr},
+              {All, "2027-02-30", nullptr},
+              {All, "30.4.202", nullptr},
+              {All, "30/4/2", nullptr},
+              {All, "30 Ma 2027", nullptr},
+              {All, "30 Juk", nullptr},
+              {All, "25:00", nullptr},
+              {All, "13 am", nullptr},
+              {All, "1/2/0030", nullptr},
+              {All, "soon", nullptr}});
+        const auto back = qScopeGuard([language = QLocale()] { QLocale::setDefault(language); });
+        QLocale::setDefault({QLocale::English, QLocale::UnitedStates});
+        type({{All, "12/01/2027", "2027_Dec_01_08:00"},
+              {All, "13/01/2027", "2027_Jan_13_08:00"},
+              {All, "3.1.2027", "2027_Jan_03_08:00"},
+              {All, "9.30", "2026_Dec_31_09:30"}});
+        QLocale::setDefault(QLocale::French);
+        type({{Day, "14 juillet 2027", "2027_Jul_14_08:00"},
+              {All, "14 jui 2027", nullptr},
+              {Month, "mai", "2026_May_31_08:00"}});
+
+        // Saving takes what was typed, and tells what it couldn't take.
+        starts->setFocus();
+        starts->selectAll();
+        QTest::keyClicks(starts, "31.4.2027");
+        gui().btnSaveTIM->click();
+        const QString told = w().statusBar()->currentMessage();
+        QVERIFY2(told.contains("31.4.2027") && told.contains("was saved"), qPrintable(told));
+        starts->selectAll();
+        QTest::keyClicks(starts, "30.4.2027");
+        gui().btnSaveTIM->click();
+        QCOMPARE(db().value("select timStartDate from TIMObj"), "20270430");
+
         gui().txtTIMSubject->setFocus();
         starts->setFocus();
         starts->setSelectedSection(QDateTimeEdit::HourSection);
         for (const QChar key : QString("۲۸.۳.۲۰۲۷ ۱۱:۳۰"))
             QTest::sendKeyEvent(QTest::Click, starts, Qt::Key_unknown, key, Qt::NoModifier);
+        QTest::keyClick(starts, Qt::Key_Return);
         QCOMPARE(starts->text(), "2027_Mar_28_11:30");
         for (const char *text : {"2027_Jan_02_17:00", " 2027-01-02 17:00\n", "2 elephants"}) {
             QGuiApplication::clipboard()->setText(text);
