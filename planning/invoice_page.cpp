@@ -128,13 +128,16 @@ void setTemplate(const Ui_Kavetta &gui, int document, const QString &name) {
 const char Written[] = "written";  // the last date of the invoice that could be read
 
 // The customer has as many days to pay as before.
-void takeDueDateAlong(const Ui_Kavetta &gui) {
-    const QString typed = gui.txtCreateInvoiceCrDate->text();
-    const auto from = readDate(gui.txtCreateInvoiceCrDate->property(Written).toString()), to = readDate(typed),
-               due = readDate(gui.txtCreateInvoiceDueDate->text());
-    if (from && to && due && from->date() != to->date())
-        gui.txtCreateInvoiceDueDate->setText(timeStamp(due->addDays(from->daysTo(*to))));
-    if (to) gui.txtCreateInvoiceCrDate->setProperty(Written, typed);
+void takeDueDateAlong(KavettaM &w) {
+    QLineEdit *created = w.KVGui.txtCreateInvoiceCrDate, *end = w.KVGui.txtCreateInvoiceDueDate;
+    const QString typed = created->text(), written = created->property(Written).toString();
+    const auto from = readDate(written), to = readDate(typed), due = readDate(end->text());
+    if (from && !to && !typed.trimmed().isEmpty()) {
+        created->setText(written);
+        return tellNoDate(w, typed);
+    }
+    if (from && to && due && from->date() != to->date()) end->setText(timeStamp(due->addDays(from->daysTo(*to))));
+    if (to) created->setProperty(Written, typed);
 }
 
 void show(const Ui_Kavetta &gui, InvoiceRecord invoice) {
@@ -297,7 +300,7 @@ Fill read(KavettaM &w, int DBID) {
 // As far as it is written. An issued page only goes when there is another one.
 int save(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
-    takeDueDateAlong(gui);
+    takeDueDateAlong(w);
     InvoiceRecord invoice = readPage(gui);
     const Lacks lacks = recalculate(w, invoice);
     if (lacks != Lacks::Nothing && wasIssued(gui)) return tell(w, lacks), 0;
@@ -401,7 +404,7 @@ void Invoice::connectPage(KavettaM &w) {
     for (const LineFields &line : lineFields(gui))
         for (QLineEdit *number : {line.price, line.units, line.VAT}) takeNumbers(number);
     QObject::connect(gui.txtCreateInvoiceCrDate, &QLineEdit::editingFinished, gui.txtCreateInvoiceDueDate,
-                     [&gui] { takeDueDateAlong(gui); });
+                     [&w] { takeDueDateAlong(w); });
     QObject::connect(&w, &KavettaM::pageSettled, gui.stabInvoices, [&gui](const QWidget *page) {
         if (page == gui.stabInvoices)
             gui.txtCreateInvoiceCrDate->setProperty(Written, gui.txtCreateInvoiceCrDate->text());

@@ -171,7 +171,11 @@ private slots:
         QTest::keyClick(gui().txtCreateInvoiceFor, Qt::Key_Return);
         gui().txtCreateInvoiceContactData->setPlainText("New Road");
         const QDate today = QDate::currentDate();
-        gui().txtCreateInvoiceCrDate->setText(QLocale::c().toString(today.addDays(3), "d.M.yyyy"));
+        const QString created = gui().txtCreateInvoiceCrDate->text();
+        gui().txtCreateInvoiceCrDate->setText("31.4.2027");
+        QTest::keyClick(gui().txtCreateInvoiceCrDate, Qt::Key_Return);
+        QCOMPARE(gui().txtCreateInvoiceCrDate->text(), created);
+        gui().txtCreateInvoiceCrDate->setText(QLocale::c().toString(today.addDays(3), "d/M/yyyy"));
         gui().btnSaveInvoice->click();
         QCOMPARE(gui().txtCreateInvoiceDueDate->text().left(11),
                  QLocale::c().toString(today.addDays(28 + 3), "yyyy_MMM_dd"));

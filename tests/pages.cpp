@@ -30,8 +30,8 @@ class EachPage : public QObject, protected Program {
         QStringList tells = {};              // boxes that saving shows
     };
 
-    static QHash<QString, QString> numbers() {
-        QHash<QString, QString> all;
+    static QHash<QString, QString> ofAnInvoice() {
+        QHash<QString, QString> all = {{"txtCreateInvoiceCrDate", "30/4/2027 1/5/2027"}};
         for (const char *field : {"PricePerUnit", "Units", "VAT"})
             for (int line = 1; line <= 4; ++line) all[QString("txtCreateInvoice%1_%2").arg(field).arg(line)] = "1.5 2";
         return all;
@@ -103,7 +103,7 @@ class EachPage : public QObject, protected Program {
                  "btnCreateNewInvoice",
                  {},
                  0,
-                 numbers()},
+                 ofAnInvoice()},
                 {"stabEmailSend",
                  [this] {
                      DialogAnswers answers({"Letter"});
