@@ -292,12 +292,10 @@ bool store(KavettaM &w, const Page &page) {
     return true;
 }
 
-// What is to become of the words on these pages. None when the user stays.
-struct Decided {
+// Whether the pages' words are out of the way: first all questions, then all saving, then all discarding. Whoever has
+// `more` to ask does it before that, so that nothing is lost when the user gives up there.
+bool settle(KavettaM &w, const QVector<Page> &asked, const std::function<bool()> &more = {}) {
     QVector<Page> kept, dropped;
-};
-std::optional<Decided> askAbout(KavettaM &w, const QVector<Page> &asked) {
-    Decided decided;
     const QVector<Page> all = pages(w);
     for (const Page &page : asked) {
         if (!isChanged(page)) continue;
@@ -309,19 +307,15 @@ std::optional<Decided> askAbout(KavettaM &w, const QVector<Page> &asked) {
         if (std::any_of(all.begin(), all.end(), isSame))  // which of them it is about
             title += " (" + nameOf(page.widget).toHtmlEscaped() + ')';
         const auto answer = askToSave(w, GetMsgHTML(9103).replace("_Title_", title));
-        if (!answer) return {};
-        (*answer ? decided.kept : decided.dropped) << page;
+        if (!answer) return false;
+        (*answer ? kept : dropped) << page;
     }
-    return decided;
-}
-
-// First all saving, then all discarding. False when something could not be saved.
-bool carryOut(KavettaM &w, const Decided &decided) {
-    if (!decided.kept.isEmpty()) w.Saves->waitUntilFree();
+    if (!kept.isEmpty()) w.Saves->waitUntilFree();
     const ObjectTree::ComesBack back(*w.KVGui.tvKavetta);  // saving goes to the page's own item
-    for (const Page &page : decided.kept)
+    for (const Page &page : qAsConst(kept))
         if (!store(w, page) || isChanged(page)) return showPage(w, page.widget), false;
-    for (const Page &page : decided.dropped) {  // what was typed is gone now, and nobody stores it later
+    if (more && !more()) return false;
+    for (const Page &page : qAsConst(dropped)) {  // what was typed is gone now, and nobody stores it later
         try {
             if (put(w, page, qMax(0, openObject(page.widget)))) continue;
         } catch (const Failure &) {  // its object is gone, too
@@ -329,12 +323,6 @@ bool carryOut(KavettaM &w, const Decided &decided) {
         put(w, page, 0);
     }
     return true;
-}
-
-// Whether the pages' words are out of the way
-bool settle(KavettaM &w, const QVector<Page> &asked) {
-    const auto decided = askAbout(w, asked);
-    return decided && carryOut(w, *decided);
 }
 
 QVector<Page> pagesOf(KavettaM &w, const QSet<int> &objects) {
@@ -364,21 +352,18 @@ bool turnTo(KavettaM &w, QWidget *widget, int DBID) {
 }
 
 int turnToNew(KavettaM &w, QWidget *widget, const Ask &ask, const std::function<Object(const QString &)> &make) {
-    if (!databaseIsOpen(w)) return 0;
-    const Page page = pageOf(w, widget);
-    std::optional<Decided> decided;
-    turning(w, [&] { return (decided = askAbout(w, {page})).has_value(); });
-    const auto answer = !decided ? std::nullopt : ask ? ask() : QString();
     int made = 0;
     const auto turn = [&] {
-        if (!carryOut(w, *decided)) return false;
+        const Page page = pageOf(w, widget);
+        std::optional<QString> answer = QString();
+        if (!settle(w, {page}, [&] { return !ask || (answer = ask()); })) return false;
         const Object object = make(*answer);
         if (object.id <= 0 || !put(w, page, object.id)) return false;
         made = object.id;
         page.first ? writeIn(w, page.first) : showPage(w, widget);
         return true;
     };
-    if (answer) turning(w, turn);
+    if (databaseIsOpen(w)) turning(w, turn);
     return made;
 }
 

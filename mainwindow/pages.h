@@ -73,8 +73,8 @@ int openObject(const QWidget *page);  // the object that it holds; -1 for none. 
 // can't be read or made, nothing has changed.
 bool turnTo(KavettaM &w, QWidget *page, int DBID);  // and brings it to the front; 0 empties the page
 // A new one, which `make` stores with all that it begins with, and shows in the tree; an id of 0 gives up. `ask` wants
-// its name or its file, and comes after the question about unsaved words, but before these are saved or dropped: who
-// cancels it has lost nothing either. Gives its number, or 0.
+// its name or its file: after unsaved words were saved, and before others are dropped, so that who cancels it has lost
+// nothing either. Gives its number, or 0.
 using Ask = std::function<std::optional<QString>()>;
 int turnToNew(KavettaM &w, QWidget *page, const Ask &ask, const std::function<Object(const QString &answer)> &make);
 // For what plays by itself: asks nothing, stays in the back, and gives way to unsaved words.

@@ -5,6 +5,7 @@
 #include "mainwindow/page_fields.h"
 #include "mainwindow/pages.h"
 #include "planning/invoice_page.h"
+#include "planning/number_typing.h"
 
 static void exchange(const Exchange &with, const Ui_Kavetta &gui, InvoiceDefaults &start) {
     with(gui.txtDefaultCurrency, start.currency);
@@ -24,6 +25,8 @@ static Fill readDefaults(KavettaM &w, int DBID) {
 }
 
 static int saveDefaults(KavettaM &w, int) {
+    if (QLineEdit *unclear = unclearNumber({w.KVGui.txtDefaultPPU, w.KVGui.txtDefaultUnits}))
+        return askForClearNumber(w, unclear), 0;
     InvoiceDefaults start = {.introduction = w.KVGui.txtDefaultIntroText->toHtml()};
     exchange({Exchange::FromPage}, w.KVGui, start);
     Database db(w.DBName);
@@ -34,6 +37,11 @@ static int saveDefaults(KavettaM &w, int) {
 static const HoldsObject defaults([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabSetupInvoices, .read = readDefaults, .save = saveDefaults, .table = "InvoiceDefaults"};
 });
+
+void Invoice::connectDefaults(KavettaM &w) {
+    for (QLineEdit *number : {w.KVGui.txtDefaultPPU, w.KVGui.txtDefaultUnits, w.KVGui.txtDefaultVATPerc})
+        takeNumbers(number);
+}
 
 void Invoice::SaveInvoiceDefaults(KavettaM &w) {
     if (::save(w, w.KVGui.stabSetupInvoices)) w.KVGui.stabInvoices->setCurrentIndex(2);

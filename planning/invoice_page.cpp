@@ -44,20 +44,10 @@ QVector<LineFields> lineFields(const Ui_Kavetta &gui) {
              gui.txtCreateInvoiceBasePrice_4, gui.txtCreateInvoiceVAT_4, gui.txtCreateInvoiceVATAmount_4}};
 }
 
-// The first field of which it can't be known which number the user means. What he didn't type here was clear before.
 QLineEdit *unclearNumber(const Ui_Kavetta &gui) {
-    for (const LineFields &line : lineFields(gui))
-        for (QLineEdit *field : {line.price, line.units})
-            if (field->isModified() && canBeThousands(field->text())) return field;
-    return nullptr;
-}
-
-bool numbersAreClear(KavettaM &w) {
-    QLineEdit *field = unclearNumber(w.KVGui);
-    if (!field) return true;
-    messageHtml(w, GetMsgHTML(3352).replace("_Number_", field->text()));
-    writeIn(w, field);
-    return false;
+    QVector<QLineEdit *> amounts;
+    for (const LineFields &line : lineFields(gui)) amounts << line.price << line.units;
+    return unclearNumber(amounts);
 }
 
 // What its fields hold as it is stored
@@ -230,7 +220,8 @@ QLineEdit *missingVAT(const Ui_Kavetta &gui) {
 }
 
 void tell(KavettaM &w, Lacks lacks) {
-    if (lacks == Lacks::Number && numbersAreClear(w)) {
+    if (lacks == Lacks::Number) {
+        if (QLineEdit *unclear = unclearNumber(w.KVGui)) return askForClearNumber(w, unclear);
         QLineEdit *field = missingVAT(w.KVGui);
         if (field) writeIn(w, field);
         message(w, field ? 4500 : 3064);
@@ -399,6 +390,7 @@ void Invoice::SaveInvoice(KavettaM &w) {
 
 void Invoice::connectPage(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
+    connectDefaults(w);
     for (auto *field : gui.stabInvoices->findChildren<QLineEdit *>())  // the Tab key goes to where one writes
         if (field->isReadOnly()) field->setFocusPolicy(Qt::ClickFocus);
     for (const LineFields &line : lineFields(gui))

@@ -5,6 +5,8 @@
 #include <QRegularExpression>
 
 #include "core/decimal.h"
+#include "lang/texts.h"
+#include "mainwindow/messages.h"
 
 namespace {
 
@@ -30,3 +32,14 @@ public:
 }  // namespace
 
 void takeNumbers(QLineEdit *field) { field->setValidator(new NumberValidator(field)); }
+
+QLineEdit *unclearNumber(const QVector<QLineEdit *> &fields) {
+    for (QLineEdit *field : fields)
+        if (field->isModified() && canBeThousands(field->text())) return field;
+    return nullptr;
+}
+
+void askForClearNumber(KavettaM &w, QLineEdit *field) {
+    messageHtml(w, GetMsgHTML(3352).replace("_Number_", field->text()));
+    writeIn(w, field);
+}

@@ -55,6 +55,12 @@ private slots:
             DialogAnswers answers({"ok"});
             QCOMPARE(total("1.234"), "2.92");
         }
+        {  // nor for all invoices to come
+            DialogAnswers answers({"ok"});
+            QTest::keyClicks(gui().txtDefaultPPU, "1.500");
+            gui().btnSaveInvoiceDefaults->click();
+            QVERIFY(isChanged(w(), gui().stabSetupInvoices));  // still to be saved
+        }
         // What stood there before is clear.
         gui().txtDefaultPPU->setText("1.459");
         gui().txtDefaultUnits->setText("100");

@@ -243,8 +243,7 @@ private slots:
         QCOMPARE(openObject(page.widget), DBID);
         {  // while the database takes nothing, nothing is lost
             Database other(database);
-            QStringList answers = test.answers + QStringList("ok");
-            answers.insert(test.first, "save");
+            const QStringList answers = test.answers.mid(0, test.first) + QStringList{"save", "ok"};
             other.transaction([&] {
                 if (!create) return;
                 DialogAnswers refused(answers);

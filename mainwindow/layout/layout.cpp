@@ -2,8 +2,10 @@
 
 #include <QCoreApplication>
 #include <QEvent>
+#include <QGuiApplication>
 #include <QTabBar>
 #include <QTextCharFormat>
+#include <QTimer>
 
 void Ui_Kavetta::setupUi(QMainWindow *window) {
     Ui_MainFrame::setupUi(window);
@@ -87,9 +89,15 @@ void Ui_Kavetta::setupUi(QMainWindow *window) {
     new WayBack(fraHButtonBar, btnShowBars);
     QObject::connect(btnShowBars, &QToolButton::clicked, xbtnViewAll, &QPushButton::click);
 
-    // The status bar takes room only while it says something.
-    QObject::connect(statusBar, &QStatusBar::messageChanged, statusBar,
-                     [bar = statusBar](const QString &text) { bar->setVisible(!text.isEmpty()); });
+    // The status bar takes room only while it says something. Nothing moves away from under a click.
+    auto *released = new QTimer(statusBar);
+    const auto arrange = [bar = statusBar, released] {
+        if (QGuiApplication::mouseButtons()) return released->start(50);
+        released->stop();
+        bar->setVisible(!bar->currentMessage().isEmpty());
+    };
+    released->callOnTimeout(arrange);
+    QObject::connect(statusBar, &QStatusBar::messageChanged, arrange);
 
     QMetaObject::connectSlotsByName(window);
 }
