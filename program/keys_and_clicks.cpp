@@ -25,9 +25,13 @@ public:
     bool eventFilter(QObject *target, QEvent *event) override {
         if (event->type() == QEvent::MouseButtonPress) first = 0;
         const bool isPress = event->type() == QEvent::KeyPress;
-        const bool isInList = !isPress && QApplication::activePopupWidget();  // an open one gets the key for itself
-        if ((!isPress && event->type() != QEvent::ShortcutOverride) || (target != w.focusWidget() && !isInList))
+        if (!isPress && event->type() != QEvent::ShortcutOverride) return false;
+        const QWidget *list = isPress ? nullptr : QApplication::activePopupWidget();
+        if (list && !list->focusProxy()) {  // an open one gets the key for itself, but for one that proposes words
+            event->accept();
             return false;
+        }
+        if (target != w.focusWidget() && !list) return false;
         const auto *key = static_cast<QKeyEvent *>(event);
         if (key->key() >= Qt::Key_Shift && key->key() <= Qt::Key_ScrollLock) return false;
 

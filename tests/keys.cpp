@@ -1,6 +1,7 @@
 #include <QCalendarWidget>
 #include <QTabBar>
 
+#include "editor/edit.h"
 #include "tests/mail_provider.h"
 #include "tests/window.h"
 
@@ -73,6 +74,20 @@ private slots:
         QCOMPARE(turn(), 1);
         status->setFocus();
         QCOMPARE(turn(), 2);
+    }
+
+    void anOpenListGetsItsKeys() {
+        make(Qt::Key_N, "Plans");
+        type("May");
+        key(Qt::Key_A, Qt::ControlModifier);
+        const double before = Edit::formatOf(*gui().txtDocEditor).font().pointSizeF();
+        click(gui().tvKavetta->find(1000));  // Return opens it, but for a list that is open
+        gui().cbxFontSizeSelect->showPopup();
+        for (const Qt::Key pressed : {Qt::Key_Down, Qt::Key_Return})
+            QTest::keyClick(QApplication::activePopupWidget()->windowHandle(), pressed);
+        QVERIFY(!QApplication::activePopupWidget());
+        QCOMPARE(shownPage(w()), gui().stabDocEdit);
+        QCOMPARE(Edit::formatOf(*gui().txtDocEditor).font().pointSizeF(), before + 1);
     }
 
     void aMorningWithoutAMouse() {
