@@ -149,16 +149,16 @@ void KavettaM::on_txtCreateInvoiceFor_returnPressed() {
     if (!take(*this, KVGui.txtCreateInvoiceFor, recipient, true)) return;
     const Address customer{recipient->itemText(0), recipient->itemData(0, TypeRole).toString()};
     Database db(DBName);
-    const auto contact = GetContactByEmailAddress(db, customer.address);
+    const auto contact = GetContactByEmailAddress(db, customer.address, customer.name);
     recipient->setWhatsThis(QString::number(contact ? contact->DBID : -1));
-    const QString address = Mail::postalAddress(*this, customer.address);
+    const QString address = Mail::postalAddress(*this, customer);
     showHtml(*this, KVGui.txtCreateInvoiceContactData, address.isEmpty() ? customer.name.toHtmlEscaped() : address);
     KVGui.txtCreateInvoiceContactData->document()->setModified(true);  // as if the user had typed it
 }
 
-QString Mail::postalAddress(KavettaM &w, const QString &email) {
+QString Mail::postalAddress(KavettaM &w, const Address &person) {
     Database db(w.DBName);
-    const auto contact = GetContactByEmailAddress(db, email);
+    const auto contact = GetContactByEmailAddress(db, person.address, person.name);
     const auto notes = contact ? Decrypt::DecryptText(w, contact->DBID, contact->Notes) : std::nullopt;
     const QString html = notes ? notes->html : QString();
     const int begin = html.indexOf('[') + 1, end = html.indexOf(']');

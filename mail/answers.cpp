@@ -42,7 +42,7 @@ void Mail::Reply(KavettaM &w, int DBID) {
                                       [](const Address &person) { return !isMailAddress(person.address); });
     if (writer.isEmpty() && !mail->moSendByID.trimmed().isEmpty()) writer = {{mail->moSendByID, mail->moSendByID}};
     for (Address &person : writer)
-        if (const auto contact = GetContactByEmailAddress(db, person.address))
+        if (const auto contact = GetContactByEmailAddress(db, person.address, person.name))
             person = {contact->NickName, contact->MailAddress};
     const auto isUser = [&](const Address &person) { return findAccount(db, person.address).has_value(); };
     QVector<Address> to = without(readAddresses(mail->moToList), isUser);
@@ -69,7 +69,7 @@ void Mail::Forward(KavettaM &w, int DBID, const QVector<Address> &people) {
     Database db(w.DBName);
     const auto mail = readMail(db, DBID);
     if (!mail) return;
-    const auto contact = GetContactByEmailAddress(db, people.first().address);
+    const auto contact = GetContactByEmailAddress(db, people.first().address, people.first().name);
     const bool hangs = contact && KVTree::TreeViewNodeSearchByID(w, contact->DBID);
     writeOnCopy(w, DBID,
                 {.name = "OUT: ",
@@ -108,11 +108,8 @@ void Mail::EmailThis(KavettaM &w, QTreeWidgetItem *item) {
     if (!isForMails(itemType(item))) return message(w, 9130);
     const int DBID = itemId(item);
     if (!saveFirst(w, {DBID})) return;
-    QVector<Address> people = askRecipient(w);
+    const QVector<Address> people = askRecipient(w);
     if (people.isEmpty()) return;
-    Database db(w.DBName);
-    for (Address &person : people)
-        if (const auto contact = GetContactByEmailAddress(db, person.address)) person.name = contact->NickName;
     item = KVTree::TreeViewNodeSearchByID(w, DBID);
     const auto subject =
         prompt(w, GetMsgText(3081), item ? item->text(0) : "", {400, 100}, QLineEdit::Normal, GetMsgText(3080));

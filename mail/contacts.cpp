@@ -7,21 +7,41 @@
 
 namespace {
 
-std::optional<ContactRecord> read(Database &db, const QString &condition, const QVariant &key) {
-    const Row row = db.row(
+QVector<ContactRecord> read(Database &db, const QString &condition, const QVariant &key) {
+    QVector<ContactRecord> found;
+    for (const Row &row : db.rows(
         "select mcID, mcNickName, mcMailAddress, mcFirstName, mcLastName, mcPhone, mcOrganisation, mcIsBlocked, "
         "mcCanInsertDocs, mcCanInsertTracks, mcCanInsertTIM, mcCanSendEmail, mcCanSendChats, mcNotes, mcImage "
         "from MailContacts where " +
-            condition + " limit 1",
-        {{"key", key}});
-    if (row.isEmpty()) return {};
-    const auto text = [&](const char *column) { return row[column].toString(); };
-    const auto flag = [&](const char *column) { return row[column] == "Y"; };
-    return ContactRecord{row["mcID"].toInt(),       text("mcNickName"),           text("mcMailAddress"),
-                         text("mcFirstName"),       text("mcLastName"),           text("mcPhone"),
-                         text("mcOrganisation"),    flag("mcIsBlocked"),          flag("mcCanInsertDocs"),
-                         flag("mcCanInsertTracks"), flag("mcCanInsertTIM"),       flag("mcCanSendEmail"),
-                         flag("mcCanSendChats"),    row["mcNotes"].toByteArray(), row["mcImage"].toByteArray()};
+                 condition,
+             {{"key", key}})) {
+        const auto text = [&](const char *column) { return row[column].toString(); };
+        const auto flag = [&](const char *column) { return row[column] == "Y"; };
+        found << ContactRecord{row["mcID"].toInt(),       text("mcNickName"),           text("mcMailAddress"),
+                               text("mcFirstName"),       text("mcLastName"),           text("mcPhone"),
+                               text("mcOrganisation"),    flag("mcIsBlocked"),          flag("mcCanInsertDocs"),
+                               flag("mcCanInsertTracks"), flag("mcCanInsertTIM"),       flag("mcCanSendEmail"),
+                               flag("mcCanSendChats"),    row["mcNotes"].toByteArray(), row["mcImage"].toByteArray()};
+    }
+    return found;
+}
+
+// As names are compared: offers and lists leave out some signs.
+QString spelled(const QString &name) {
+    return plainSpelling(contactName(name)).remove('\'').remove('"').replace('.', ' ').simplified().toCaseFolded();
+}
+
+bool isCalled(const ContactRecord &contact, const QString &name) {
+    const QString itsName = spelled(name);
+    return !itsName.isEmpty() && (spelled(contact.NickName) == itsName ||
+                                  spelled(contact.FirstName + ' ' + contact.LastName) == itsName);
+}
+
+// Of people who share an address
+const ContactRecord *whoIsCalled(const QVector<ContactRecord> &people, const QString &name) {
+    const auto isIt = [&](const ContactRecord &contact) { return isCalled(contact, name); };
+    const auto found = people.size() < 2 ? people.end() : std::find_if(people.begin(), people.end(), isIt);
+    return found != people.end() ? found : people.isEmpty() ? nullptr : people.begin();
 }
 
 QString plainAddress(const QString &address) { return address.trimmed().toLower(); }
@@ -48,14 +68,20 @@ Values columnsOf(const ContactRecord &contact) {
 
 QString contactName(QString name) { return name.remove(',').remove(';').trimmed(); }
 
-std::optional<ContactRecord> readContact(Database &db, int DBID) { return read(db, "mcID = :key", DBID); }
+std::optional<ContactRecord> readContact(Database &db, int DBID) {
+    const QVector<ContactRecord> found = read(db, "mcID = :key limit 1", DBID);
+    return found.isEmpty() ? std::nullopt : std::optional(found.first());
+}
 
-std::optional<ContactRecord> GetContactByEmailAddress(Database &db, const QString &EmailAddress) {
+std::optional<ContactRecord> GetContactByEmailAddress(Database &db, const QString &EmailAddress, const QString &name) {
     const QString address = plainAddress(EmailAddress);
     if (address.isEmpty()) return {};  // as it is for everybody who has only a phone
     // Older databases hold addresses as they were typed.
-    auto contact = read(db, "lower(trim(mcMailAddress)) = :key", address);
-    if (contact) contact->NickName = contactName(contact->NickName);
+    const QVector<ContactRecord> sharing = read(db, "lower(trim(mcMailAddress)) = :key", address);
+    const ContactRecord *found = whoIsCalled(sharing, name);
+    if (!found) return {};
+    ContactRecord contact = *found;
+    contact.NickName = contactName(contact.NickName);
     return contact;
 }
 
@@ -103,11 +129,9 @@ QVector<Address> findPeople(Database &db, const QString &text) {
     for (const QString &part : text.split(';')) {
         QVector<Address> typed = typedAddresses(part);
         for (Address &person : typed) {
-            const auto contact = GetContactByEmailAddress(db, person.address);
-            if (!contact) continue;
-            // Contacts are offered without their apostrophes, and who types an address alone gives no name.
-            const QString name = QString(contact->NickName).remove('\'');
-            if (name == person.name || isNameless(person)) person.name = contact->NickName;
+            const auto contact = GetContactByEmailAddress(db, person.address, person.name);
+            // Who types an address alone gives no name.
+            if (contact && (isNameless(person) || isCalled(*contact, person.name))) person.name = contact->NickName;
         }
         people += typed;
         if (!typed.isEmpty()) continue;

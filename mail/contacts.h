@@ -22,8 +22,10 @@ struct ContactRecord {
 };
 
 std::optional<ContactRecord> readContact(Database &db, int DBID);
-// Finds the address in any case. The nick name comes without the separators of address lists.
-std::optional<ContactRecord> GetContactByEmailAddress(Database &db, const QString &EmailAddress);
+// Finds the address in any case. Couples share one: of several people he is meant who is called so, else the first. The
+// nick name comes without the separators of address lists.
+std::optional<ContactRecord> GetContactByEmailAddress(Database &db, const QString &EmailAddress,
+                                                      const QString &name = {});
 // Whom a person means by what he types: addresses, or names of contacts. Nothing when one of them is nobody's name, or
 // several people's.
 QVector<Address> findPeople(Database &db, const QString &text);

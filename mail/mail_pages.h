@@ -70,7 +70,7 @@ std::optional<QVector<Address>> meant(KavettaM &w, QLineEdit *field);
 // the text names nobody; then the user has been told why.
 bool takeTyped(QLineEdit *field);
 // What an invoice may show of a contact's notes stands there in brackets, as HTML. Empty when nothing does.
-QString postalAddress(KavettaM &w, const QString &email);
+QString postalAddress(KavettaM &w, const Address &person);
 bool canGetMail(KavettaM &w, const QVector<Address> &people);  // tells the user who has no address
 // Asks for an address, in small letters, until `refusal` has no message against it. None when the user cancels.
 std::optional<QString> askAddress(KavettaM &w, const QString &question, const QString &title,

@@ -251,7 +251,8 @@ void KavettaM::SendMailStatus() {
 void KavettaM::RepositionSentEmail(int moID) {
     Database db(DBName);
     const QString to = db.value("select moToList from MailObj where moID=:moID", {{"moID", moID}}).toString();
-    const auto contact = GetContactByEmailAddress(db, readAddresses(to).value(0).address);
+    const Address first = readAddresses(to).value(0);
+    const auto contact = GetContactByEmailAddress(db, first.address, first.name);
     QTreeWidgetItem *mail = KVTree::TreeViewNodeSearchByID(*this, moID);
     QTreeWidgetItem *person = contact ? KVTree::TreeViewNodeSearchByID(*this, contact->DBID) : nullptr;
     if (!mail || !mail->parent() || !person || KVTree::isWithin(person, mail)) return;

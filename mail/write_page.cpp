@@ -147,7 +147,7 @@ Fill read(KavettaM &w, int DBID) {
 int ownerAmong(Database &db, KavettaM &w, const QVector<Address> &people, QVector<Object> &added) {
     int owner = 0;
     for (const Address &person : people) {
-        const auto known = GetContactByEmailAddress(db, person.address);
+        const auto known = GetContactByEmailAddress(db, person.address, person.name);
         if (known) {
             owner = known->DBID;
             const Object object{known->DBID, Root::Contacts, Entry::Contact, known->NickName};

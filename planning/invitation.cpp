@@ -162,11 +162,10 @@ void KavettaM::on_actionInvite_triggered(bool) {
     if (openObject(isMail ? KVGui.stabEmailSend : KVGui.stabTIMCreateEdit) < 0) return message(*this, 3002);
     QLineEdit *people = isMail ? KVGui.txtEmailSendTo : KVGui.txtTIMInvite;
     Database db(DBName);
-    auto contact = readContact(db, itemId(item));
+    const auto contact = readContact(db, itemId(item));
     if (!contact || !Mail::canGetMail(*this, {{contact->NickName, contact->MailAddress}})) return;
-    contact = GetContactByEmailAddress(db, contact->MailAddress);
     const QString typed = people->text();  // half a name of somebody else
-    people->setText(contact->NickName + " <" + contact->MailAddress + '>');
+    people->setText(contactName(contact->NickName) + " <" + contact->MailAddress + '>');
     Mail::takeTyped(people);
     people->setText(typed);
 }

@@ -237,8 +237,9 @@ struct Customer {
 };
 // He may have another address by now, or be gone from the address book.
 Customer customerOf(Database &db, const InvoiceRecord &invoice) {
-    auto contact = GetContactByEmailAddress(db, invoice.invForMailID);
-    if (!contact && !isRoot(invoice.invBelongsToID)) contact = readContact(db, invoice.invBelongsToID);
+    const auto owner = isRoot(invoice.invBelongsToID) ? std::nullopt : readContact(db, invoice.invBelongsToID);
+    auto contact = GetContactByEmailAddress(db, invoice.invForMailID, owner ? owner->NickName : QString());
+    if (!contact) contact = owner;
     if (contact) return {{contact->NickName, contact->MailAddress}, contact->DBID};
     return {{invoice.invForMailID, invoice.invForMailID}};
 }
@@ -351,8 +352,9 @@ void Invoice::CreateNewInvoice(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     turnToNew(w, gui.stabInvoices, {}, [&](const QString &) {
         // The last customer stays. He may have moved.
-        const QString customer = gui.cbxCreateInvoiceFor->itemData(0, TypeRole).toString(),
-                      address = customer.isEmpty() ? QString() : wordsOf(Mail::postalAddress(w, customer)),
+        const Address customer{gui.cbxCreateInvoiceFor->itemText(0),
+                               gui.cbxCreateInvoiceFor->itemData(0, TypeRole).toString()};
+        const QString address = wordsOf(Mail::postalAddress(w, customer)),
                       before = gui.txtCreateInvoiceContactData->toPlainText();
         Database db(w.DBName);
         const int place = placeForNew(w, Root::Invoices);
@@ -360,7 +362,8 @@ void Invoice::CreateNewInvoice(KavettaM &w) {
             const Object object = addInvoice(db, place);
             InvoiceRecord invoice = *readInvoice(db, object.id);
             startWithDefaults(w, db, invoice);
-            invoice.invForMailID = customer;
+            invoice.invForMailID = customer.address;
+            invoice.invBelongsToID = openObject(gui.cbxCreateInvoiceFor);
             invoice.invContactData = address.isEmpty() ? before : address;
             saveInvoice(db, invoice);
             return object;

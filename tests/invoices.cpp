@@ -105,6 +105,43 @@ private slots:
         QCOMPARE(file.value("select count(*) from MailObj").toInt(), 0);
     }
 
+    void couplesShareAnAddress() {
+        start();
+        int carlo = 0;
+        for (const char *name : {"Maria", "Carlo"}) {
+            Database file = db();
+            const Object added = AddContact(file, {.NickName = name,
+                                                   .MailAddress = "rossi@example.org",
+                                                   .LastName = "Rossi",
+                                                   .Notes = QByteArray("[Road of ") + name + ']'});
+            gui().tvKavetta->goTo(showNew(w(), added, {}));
+            carlo = added.id;
+        }
+        {
+            DialogAnswers answers({"Offer"});
+            gui().actionWriteEmailTo->trigger();
+        }
+        gui().btnSaveEmail->click();
+        const int mail = openObject(gui().stabEmailSend);
+        w().RepositionSentEmail(mail);
+        QCOMPARE(itemId(gui().tvKavetta->find(mail)->parent()), carlo);
+        QCOMPARE(db().value("select moBelongsToID from MailObj").toInt(), carlo);
+
+        gui().btnCreateNewInvoice->click();
+        gui().txtCreateInvoiceFor->setText("Carlo, rossi@example.org");
+        QTest::keyClick(gui().txtCreateInvoiceFor, Qt::Key_Return);
+        const auto customer = [&] {
+            return gui().cbxCreateInvoiceFor->currentText() + ", " + gui().txtCreateInvoiceContactData->toPlainText();
+        };
+        QCOMPARE(customer(), "Carlo, Road of Carlo");
+        const int invoice = openObject(gui().stabInvoices);
+        QVERIFY(save(w(), gui().stabInvoices));
+        gui().btnCreateNewInvoice->click();
+        QCOMPARE(customer(), "Carlo, Road of Carlo");
+        QVERIFY(turnTo(w(), gui().stabInvoices, invoice));
+        QCOMPARE(customer(), "Carlo, Road of Carlo");
+    }
+
     void oneWithoutTemplateTakesTheFirst() {
         start();
         gui().btnCreateNewInvoice->click();
