@@ -4,6 +4,8 @@
 #include <QUrl>
 #include <algorithm>
 
+#include "mail/message.h"
+
 namespace {
 
 bool isAscii(const QString &text) {
@@ -45,7 +47,7 @@ QByteArray folded(QByteArray line) {
 }  // namespace
 
 MimePart &MimePart::add(const QByteArray &name, const QString &value) {
-    headers.append({name, encodedName(value).toLatin1()});
+    headers.append({name, onOneLine(value).toLatin1()});
     return *this;
 }
 
@@ -81,7 +83,9 @@ static QString fileNameParameters(const QString &name) {
     const QString plain = parameter("filename", name);
     const QByteArray encoded = onOneLine(name).toUtf8().toPercentEncoding();
     const int longest = 3 * 255;  // of a file's name; mail servers refuse lines of more than 998 bytes
-    return isAscii(name) || encoded.size() > longest ? plain : "filename*=utf-8''" + encoded + "; " + plain;
+    return encodedName(name) == onOneLine(name) || encoded.size() > longest
+               ? plain
+               : "filename*=utf-8''" + encoded + "; " + plain;
 }
 
 MimePart filePart(const QString &type, const QByteArray &data, const QString &name, const char *disposition) {
@@ -94,7 +98,7 @@ MimePart filePart(const QString &type, const QByteArray &data, const QString &na
 
 QString encodedName(const QString &given, const char *end) {
     const QString text = onOneLine(given);
-    if (isAscii(text)) return text;
+    if (isAscii(text) && decodeHeader(text) == text) return text;
     // Mail servers refuse lines of more than 998 bytes: what doesn't fit into one word becomes several.
     QString words;
     QByteArray word;

@@ -17,7 +17,7 @@ struct MimePart {
     QVector<MimePart> parts{};                             // of a multipart, which has no content of its own
     QByteArray boundary{}, preamble{};
 
-    MimePart &add(const QByteArray &name, const QString &value);  // encoded where it is not ASCII
+    MimePart &add(const QByteArray &name, const QString &value);  // as it stands, on one line
     QByteArray toBytes() const;                                   // lines end with CR LF
 };
 
@@ -27,8 +27,8 @@ MimePart textPart(const QByteArray &subtype, const QString &text);
 MimePart filePart(const QString &type, const QByteArray &data, const QString &name,
                   const char *disposition = "attachment");
 
-// "=?utf-8?B?R3LDvMOfZQ==?= " for what is not ASCII, everything else as it is. The blank belongs to it.
-// Control characters become blanks.
+// "=?utf-8?B?R3LDvMOfZQ==?= " for what is not ASCII or would be read as such a word, everything else as it is. The
+// blank belongs to it. Control characters become blanks.
 QString encodedName(const QString &text, const char *end = "?= ");
 // The same for the part of an address behind the "@"
 QString encodedDomain(const QString &name);

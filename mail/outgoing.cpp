@@ -140,7 +140,7 @@ Outgoing composeMail(Database &db, int moID, const Account &account) {
 
     MimePart mail = multipart("mixed");
     mail.preamble = "KavettaMail";
-    mail.add("Subject", row["moSubject"].toString())
+    mail.add("Subject", encodedName(row["moSubject"].toString()))
         .add("From", sender)
         .add("To", copies.hidden ? sender : to.header)
         .add("Cc", copies.hidden ? sender : copies.header)

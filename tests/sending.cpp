@@ -13,6 +13,7 @@ private slots:
     void init();
     void arrivesWhole();
     void namesCantAddHeadersOrRecipients();
+    void wordsThatLookEncodedStayAsTheyAre();
     void hidesRecipients();
     void tellsWhoDidNotGetIt();
     void needsAllArguments();
@@ -182,6 +183,13 @@ void Sending::namesCantAddHeadersOrRecipients() {
     QCOMPARE(mail["to"].toArray().first().toArray().last().toString(), QString("ben@example.org"));
     QVERIFY(!mail["headers"].toArray().contains("Bcc") && !mail["headers"].toArray().contains("X-Evil"));
     QCOMPARE(provider.mails("anna").size(), before);
+}
+
+void Sending::wordsThatLookEncodedStayAsTheyAre() {
+    const QString word = "=?utf-8?q?=41?= is =??b??=";
+    setMail({{"moSubject", word}});
+    QVERIFY(send().last().startsWith("OK!!:"));
+    QCOMPARE(lastMail("ben")["subject"].toString().trimmed(), word);
 }
 
 void Sending::hidesRecipients() {
