@@ -20,7 +20,7 @@ static int letterToFill(KavettaM &w) {
     QWidget *page = w.KVGui.stabEmailSend;
     Database db(w.DBName);
     const auto mail = readMail(db, openObject(page));
-    if (!mail) return message(w, 3002), 0;
+    if (!mail) return message(w, 3255), 0;
     return Mail::isDraft(w, *mail) || w.Saves->saveNow(page) ? openObject(page) : 0;
 }
 
