@@ -162,7 +162,9 @@ private:
 
 void Edit::connectInput(KavettaM &w, QTextEdit *editor) {
     new EditorInput(w, editor);
-    QObject::connect(editor, &QTextEdit::cursorPositionChanged, editor, [editor] { leaveMarked(editor); });
+    const auto leave = [editor] { leaveMarked(editor); };
+    QObject::connect(editor, &QTextEdit::cursorPositionChanged, editor, leave);
+    QObject::connect(editor, &QTextEdit::currentCharFormatChanged, editor, leave);  // End pressed at the end does that
 }
 
 // The line in which the user writes, also that of a date or a list

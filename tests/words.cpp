@@ -106,13 +106,18 @@ private slots:
         QVERIFY(last.previous().blockFormat().pageBreakPolicy() && !last.blockFormat().pageBreakPolicy());
     }
 
-    void wordsAfterATimeStampArePlain() {
+    void wordsAfterALinkOrATimeStampArePlain() {
         newDocument();
-        gui().actionInsertDateTimeStamp->trigger();
-        editor().moveCursor(QTextCursor::Start);
-        editor().moveCursor(QTextCursor::End);
-        QTest::keyClicks(&editor(), "x");
-        QVERIFY(editor().textCursor().charFormat().foreground().color() != QColor("#2987cb"));
+        for (const bool isLink : {true, false})
+            for (const char *moves : {"End", "Right", "Down", "Ctrl+End", "Ctrl+Home, Ctrl+End"}) {
+                editor().clear();
+                DialogAnswers answers(isLink ? QStringList{"http://a.org", "A"} : QStringList());
+                (isLink ? gui().actionInsertURL : gui().actionInsertDateTimeStamp)->trigger();
+                QTest::keySequence(&editor(), QKeySequence(moves));
+                QTest::keyClicks(&editor(), "x");
+                const QTextCharFormat typed = editor().document()->find("x").charFormat();
+                QVERIFY2(!typed.isAnchor() && typed.foreground().color() != QColor("#2987cb"), moves);
+            }
     }
 
     void buttonsMeanTheirSideInEveryScript() {
