@@ -88,7 +88,7 @@ QTextEdit *Edit::editorToWrite(KavettaM &w) {
 
 QTextEdit *Edit::editorToFormat(KavettaM &w, int limit) {
     QTextEdit *editor = editorAbove(w, limit);
-    if (editor && editor->isReadOnly()) w.statusBar()->showMessage(GetMsgText(3405), 10000);
+    if (editor && editor->isReadOnly()) tellOfText(w, GetMsgText(3405));
     return editor;
 }
 

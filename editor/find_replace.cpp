@@ -16,8 +16,9 @@ static QRegularExpression anyCapitals(QString text) {
                               QRegularExpression::CaseInsensitiveOption);
 }
 
-static bool findIn(QTextEdit *editor, const QString &text, QTextDocument::FindFlags direction = {}) {
+static bool findIn(KavettaM &w, QTextEdit *editor, const QString &text, QTextDocument::FindFlags direction = {}) {
     if (text.isEmpty() || !editor->find(anyCapitals(text), direction)) return false;
+    forgetOfText(w);  // that the last one was missing
     const QTextCursor place = editor->textCursor();
     editor->setProperty(found, QPoint(place.anchor(), place.position()));
     return true;
@@ -36,11 +37,11 @@ static bool search(KavettaM &w, QTextDocument::FindFlags direction = {}) {
         return true;
     }
     QTextEdit *editor = Edit::editorAbove(w, 16);
-    return !editor || findIn(editor, w.EditFindStr, direction);
+    return !editor || findIn(w, editor, w.EditFindStr, direction);
 }
 
 static void tellMissing(KavettaM &w, const QString &text) {
-    if (!text.isEmpty()) w.statusBar()->showMessage(GetMsgText(3208).replace("_Text_", text), 10000);
+    if (!text.isEmpty()) tellOfText(w, GetMsgText(3208).replace("_Text_", text));
 }
 
 void KavettaM::FindIn() {
@@ -92,7 +93,8 @@ void KavettaM::on_btnReplace_clicked(bool) {
 void KavettaM::on_btnReplaceFindNext_clicked(bool) {
     QTextEdit *editor = Edit::editorAbove(*this);
     const QString text = KVGui.txtReplaceSearchFor->text();
-    if (editor && !findIn(editor, text) && !findIn(editor, text, QTextDocument::FindBackward)) tellMissing(*this, text);
+    if (editor && !findIn(*this, editor, text) && !findIn(*this, editor, text, QTextDocument::FindBackward))
+        tellMissing(*this, text);
 }
 
 // From the caret to the end, as one step to undo. Finds what searching finds, whatever its capitals, and replaces only

@@ -13,6 +13,7 @@
 #include "editor/show_html.h"
 #include "editor/styles.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
 
 namespace {
 
@@ -165,10 +166,14 @@ void connectFormatTools(KavettaM &w) {
     }
     for (QComboBox *size : {gui.cbxFontsPropFSize, gui.cbxFontsNonPropFSize})
         size->setValidator(new QIntValidator(4, 72, size));  // digits typed beside the old ones would make a giant
+    const auto showOther = [&w, show] {
+        forgetOfText(w);
+        show();
+    };
     for (QTabWidget *pages : w.findChildren<QTabWidget *>())
-        QObject::connect(pages, &QTabWidget::currentChanged, &w, show);
+        QObject::connect(pages, &QTabWidget::currentChanged, &w, showOther);
     QObject::connect(qApp, &QApplication::focusChanged, &w, show);
-    QObject::connect(&w, &KavettaM::pageSettled, &w, show);
+    QObject::connect(&w, &KavettaM::pageSettled, &w, showOther);
 }
 
 void KavettaM::on_txtDocEditor_currentCharFormatChanged() { showFormat(*this); }

@@ -39,8 +39,7 @@ void tellNoDate(KavettaM &w, const QString &typed) {
 }
 
 void tellSaved(KavettaM &w, const QString &title) {
-    const QString saved = "\u201c" + named(title) + "\u201d was saved.",
-                  before = w.statusBar()->currentMessage();
+    const QString saved = "\u201c" + named(title) + "\u201d was saved.", before = w.statusBar()->currentMessage();
     // Leaving a field for the button has refused what stood there.
     const bool hasRefused = !before.isEmpty() && before == w.statusBar()->property(noDate);
     w.statusBar()->showMessage(hasRefused ? saved + ' ' + before : saved, hasRefused ? 10000 : 4000);
@@ -50,6 +49,17 @@ void tellSettingsSaved(KavettaM &w) { w.statusBar()->showMessage(GetMsgText(3600
 
 void tellCount(KavettaM &w, int number, int count) {
     w.statusBar()->showMessage(GetMsgText(number).replace("_Count_", QString::number(count)), 10000);
+}
+
+static const char *const ofText = "ofText";
+
+void tellOfText(KavettaM &w, const QString &text) {
+    w.statusBar()->setProperty(ofText, text);
+    w.statusBar()->showMessage(text, 10000);
+}
+
+void forgetOfText(KavettaM &w) {
+    if (w.statusBar()->currentMessage() == w.statusBar()->property(ofText)) w.statusBar()->clearMessage();
 }
 
 bool ask(KavettaM &w, int number, const QString &title) { return ask(w, GetMsgHTML(number), title); }

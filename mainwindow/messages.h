@@ -14,10 +14,12 @@ class KavettaM;
 void message(KavettaM &w, int number);
 // A box with a title of its own needs no line above its text.
 void messageHtml(KavettaM &w, const QString &html, const QString &title = {});
-void tellSaved(KavettaM &w, const QString &title);  // without a box, in the line at the bottom
+void tellSaved(KavettaM &w, const QString &title);   // without a box, in the line at the bottom
 void tellNoDate(KavettaM &w, const QString &typed);  // there too, and stays beside what is told of saving
 void tellSettingsSaved(KavettaM &w);
 void tellCount(KavettaM &w, int number, int count);  // there too
+void tellOfText(KavettaM &w, const QString &text);   // as long as it is true of the text in front
+void forgetOfText(KavettaM &w);
 bool ask(KavettaM &w, int number, const QString &title = {});
 bool ask(KavettaM &w, const QString &html, const QString &title = {});
 // Lets the user save before something is lost; none when he wants to stay.

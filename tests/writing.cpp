@@ -353,7 +353,17 @@ private slots:
         gui().btnBold->click();  // for a PDF
         QVERIFY(w().statusBar()->currentMessage().contains("not kept"));
         QVERIFY(turnTo(w(), gui().stabDocEdit, 5000));
+        QCOMPARE(w().statusBar()->currentMessage(), QString());  // it would be untrue here
         editor()->setFocus();
+    }
+
+    void aWordThatIsFoundIsNotSaidToBeMissing() {
+        editor()->setPlainText("Net 5");
+        for (const QString text : {"Gross", "Net"}) {
+            gui().txtReplaceSearchFor->setText(text);
+            gui().btnReplaceFindNext->click();
+            QCOMPARE(w().statusBar()->currentMessage().isEmpty(), text == "Net");
+        }
     }
 
     void aWordThatWasSelectedBackwardsLosesItsLook() {
