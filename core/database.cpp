@@ -241,6 +241,8 @@ bool Database::isFree(const QString &file) {
         return true;
     } catch (const Locked &) {
         return false;
+    } catch (const Failure &) {  // who writes there learns why he can't
+        return true;
     }
 }
 

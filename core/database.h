@@ -70,7 +70,7 @@ public:
     private:
         const int count;
     };
-    // Whether somebody could write there at once. Writes nothing.
+    // Whether nobody else keeps others from writing there. Writes nothing, and never throws.
     static bool isFree(const QString &file);
 
     // Comes first with a file that may be somebody else's, whatever is done with it. Throws when it holds a view, a

@@ -11,8 +11,7 @@
 #include "media/movies.h"
 #include "media/video_address.h"
 #include "transfer/downloads.h"
-#include "tree/objects.h"
-#include "tree/place.h"
+#include "transfer/watched_folder.h"
 
 void KavettaM::GetMetaDataForMovieDownload() {
     if (!DownloadURL.contains("http", Qt::CaseInsensitive)) return;
@@ -46,14 +45,14 @@ static void downloadMovie(KavettaM &w) {
     const QString file = KVDownload::FromURL(w);
     w.DownloadURL.clear();
     if (file.isEmpty()) return;
-    const auto stored = qScopeGuard([&] { QFile::remove(file); });  // or refused, which the user is told
-    if (GetFormatType(file).MimeType.startsWith("text/")) return message(w, 2968);
+    if (GetFormatType(file).MimeType.startsWith("text/")) return QFile::remove(file), message(w, 2968);
 
     const bool isShown = openObject(page) < 0 && gui.txtMovieStreamURL->text() == address;
     QString name = isShown ? gui.txtMovieStreamName->text() : title;  // as the user calls it by now
     if (name.isEmpty()) name = QUrl(address).fileName();
     name.remove(".m3u8", Qt::CaseInsensitive);  // the list of its pieces
-    const Object film = Movie::SaveNewMovie(w, name, file, address);
+    Object film;
+    storeArrived(w, file, name, [&] { film = Movie::SaveNewMovie(w, name, file, address); });
     // Who went on elsewhere stays there.
     const bool waited = gui.tabMainR->currentWidget() == front;
     if ((waited || isShown) && follow(w, page, film.id) && waited) showPage(w, page);
@@ -113,8 +112,5 @@ void KavettaM::on_btnMovieDownloadAudioOnly_clicked(bool) {
         DownloadURL.clear();
         return message(*this, 2962);
     }
-    const QString file = KVDownload::FromURL(*this);
-    if (file.isEmpty()) return;
-    const auto stored = qScopeGuard([&] { QFile::remove(file); });
-    for (const int sound : ImportFiles({file}, false, true, placeForNew(*this))) KVObject::Rename(*this, sound, name);
+    KVDownload::Store(*this, KVDownload::FromURL(*this), name);
 }

@@ -55,14 +55,11 @@ void KavettaM::on_btnRecord_clicked(bool) {
     // The night is long: it goes on, and the user reads once where the first one is that the database didn't take.
     const auto store = [=, this, told = false](const QString &title, const QString &file) mutable {
         try {
-            storeTrack(*this, station > 0 ? station : int(Root::New), title, file);
-            QFile::remove(file);
+            storeArrived(*this, file, title,
+                         [&] { storeTrack(*this, station > 0 ? station : int(Root::New), title, file); });
         } catch (const Failure &failure) {
-            const QString text = GetMsgHTML(3511)
-                                     .replace("_Title_", title.toHtmlEscaped())
-                                     .replace("_File_", storeLater(*this, file).toHtmlEscaped());
             if (std::exchange(told, true)) return;
-            QTimer::singleShot(0, this, [=, this] { messageHtml(*this, text + "<br><br>" + failure.html); });
+            QTimer::singleShot(0, this, [=, this] { messageHtml(*this, failure.html); });
         }
     };
     connect(recording, &Recording::recorded, this, store);

@@ -10,7 +10,9 @@
 #include "core/kinds.h"
 #include "core/paths.h"
 #include "encryption/encryption.h"
+#include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/saver.h"
 #include "media/movies.h"
 #include "media/player.h"
 #include "media/recording.h"
@@ -90,6 +92,8 @@ private slots:
     void playFiles();
     void thePlayerEndsWithItsFilm();
     void theFilmOfAPageIsFound();
+    void whatHasArrivedIsNeverLost_data();
+    void whatHasArrivedIsNeverLost();
     void filmsOfPagesAreStored();
     void aFilmPlaysAgain();
     void theQueuePlaysInTurn();
@@ -229,6 +233,51 @@ void Media::theFilmOfAPageIsFound() {
     thief.close();
     QVERIFY(!findVideo(site + "thief.html", false, "", waiting));
     QVERIFY(!findVideo("--version", true, "", waiting));
+}
+
+// While another program holds the database for longer than anybody waits for it
+void Media::whatHasArrivedIsNeverLost_data() {
+    QTest::addColumn<QString>("way");
+    QTest::addColumn<int>("longestWait");
+    QTest::addColumn<QString>("stored");
+    QTest::newRow("a file, in time") << "file" << 30'000 << "Holiday.mp4";
+    QTest::newRow("a film") << "film" << 100 << "Holiday.mp4";
+    QTest::newRow("its sound") << "sound" << 100 << "AudioOnly Holiday.mp3";
+}
+
+void Media::whatHasArrivedIsNeverLost() {
+    QFETCH(QString, way);
+    QFETCH(int, longestWait);
+    QFETCH(QString, stored);
+    start();
+    const QScopedValueRollback<int> patience(Saver::longestWait, longestWait);
+    const bool isInTime = longestWait > 6000;
+    Database other(database);
+    other.command("begin immediate");
+    QTimer::singleShot(6000, &w(), [&] {
+        if (isInTime) other.command("rollback");
+    });
+    {
+        DialogAnswers answers(isInTime ? QStringList() : QStringList("ok"));
+        if (way == "file") {
+            guard(w(), [&] { w().WebDownload(site + "film.mp4", "Holiday.mp4"); });
+        } else {
+            Movie::ShowStream(w(), "Holiday", site + "film.mp4", site + "song.html");
+            (way == "film" ? gui().btnMovieDownload : gui().btnMovieDownloadAudioOnly)->click();
+        }
+        if (!isInTime) QVERIFY2(answers.said[0].contains("could not be stored yet"), qPrintable(answers.said[0]));
+    }
+    if (!isInTime) other.command("rollback");
+    w().WatchDirTimer.setInterval(60);
+    QTRY_VERIFY_WITH_TIMEOUT(KVTree::TreeViewNodeSearchByText(w(), stored), 10000);
+    const int DBID = itemId(KVTree::TreeViewNodeSearchByText(w(), stored));
+    const QByteArray bytes = db().value(
+                                     "select voData from VideoObj where voID = :id union all "
+                                     "select toData from TrackObj where toID = :id",
+                                     {{"id", DBID}})
+                                 .toByteArray();
+    QVERIFY(bytes == read(way == "sound" ? song : film));
+    QTRY_VERIFY(QDir(tmpDir()).entryList({"*Holiday*", "*Downloaded*"}).isEmpty());
 }
 
 void Media::filmsOfPagesAreStored() {

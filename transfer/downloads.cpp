@@ -1,5 +1,6 @@
 #include "transfer/downloads.h"
 
+#include <QDeadlineTimer>
 #include <QDir>
 #include <QElapsedTimer>
 #include <QFileInfo>
@@ -16,8 +17,10 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/saver.h"
 #include "mainwindow/web_page.h"
 #include "transfer/import_files.h"
+#include "transfer/watched_folder.h"
 #include "tree/objects.h"
 #include "tree/place.h"
 
@@ -224,6 +227,15 @@ void DownloadWait::giveUp() {
     loop.quit();
 }
 
+void DownloadWait::waitUntilFree() {
+    const QDeadlineTimer time(10 * Saver::longestWait);
+    while (!givenUp && !time.hasExpired() && !Database::isFree(w.DBName)) {
+        QTimer::singleShot(200, &loop, &QEventLoop::quit);
+        loop.exec();
+    }
+    check();
+}
+
 void DownloadWait::check() const {
     if (givenUp) throw Failure({});
 }
@@ -233,7 +245,9 @@ static QString tryToBring(KavettaM &w, const QString &address, const std::functi
     QString file;
     guard(w, [&] {
         try {
-            file = bring();
+            const QString brought = bring();
+            DownloadWait(w).waitUntilFree();
+            file = brought;
         } catch (const Failure &failure) {
             if (failure.html.isEmpty()) throw;
             throw Failure(address.toHtmlEscaped() + failure.html, Failure::Html);
@@ -248,11 +262,11 @@ QString KVDownload::FromURL(KavettaM &w) {
     return tryToBring(w, address, [&] { return download(w, address); });
 }
 
-static void store(KavettaM &w, const QString &file, const QString &name) {
+void KVDownload::Store(KavettaM &w, const QString &file, const QString &name) {
     if (file.isEmpty()) return;
-    const auto stored = qScopeGuard([&] { QFile::remove(file); });  // or refused, which the user is told
-    for (const int DBID : w.ImportFiles({file}, false, true, placeForNew(w)))
-        KVObject::Rename(w, DBID, FileSanatize(name));
+    storeArrived(w, file, name, [&] {
+        for (const int DBID : w.ImportFiles({file}, false, true, placeForNew(w))) KVObject::Rename(w, DBID, name);
+    });
 }
 
 // The web engine waits inside its signal, so this only says where the file goes.
@@ -278,7 +292,8 @@ void KavettaM::WebDownloadSC(QWebEngineDownloadItem *DownloadMetaData) {
         if (!takes) return WebDownload(address, name);
         if (PreviewMode) TogglePreviewMode();
         const QString shown = QString::fromLatin1(address.toEncoded());
-        store(*this, tryToBring(*this, shown, [&] { return wholeFile(*this, DownloadMetaData); }), name);
+        KVDownload::Store(*this, tryToBring(*this, shown, [&] { return wholeFile(*this, DownloadMetaData); }),
+                          FileSanatize(name));
     };
     QTimer::singleShot(0, this, [=, this] { guard(*this, bring); });
 }
@@ -289,5 +304,5 @@ void KavettaM::WebDownload(const QUrl &address, const QString &suggestedName) {
     if (PreviewMode) TogglePreviewMode();
     DownloadURL = QString::fromLatin1(address.toEncoded());
     QString name = suggestedName.isEmpty() ? address.fileName() : suggestedName;
-    store(*this, KVDownload::FromURL(*this), name.remove(".m3u8", Qt::CaseInsensitive));
+    KVDownload::Store(*this, KVDownload::FromURL(*this), FileSanatize(name.remove(".m3u8", Qt::CaseInsensitive)));
 }

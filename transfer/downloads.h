@@ -14,7 +14,8 @@ public:
     explicit DownloadWait(KavettaM &w);
     ~DownloadWait();
     void giveUp();
-    void check() const;  // throws when it was given up. The user reads nothing of it: he knows.
+    void waitUntilFree();  // the database, for what has come
+    void check() const;    // throws when it was given up. The user reads nothing of it: he knows.
 
     QEventLoop loop;   // ended by what is awaited
     uint webItem = 0;  // the web engine's number of the download, when it is the engine that brings the file
@@ -32,8 +33,10 @@ void startAsking(QProcess &program, const QString &name, const QStringList &argu
 namespace KVDownload {
 
 // Downloads what lies at KavettaM::DownloadURL while the user goes on working. Gives the path of the whole file, which
-// the caller stores and removes; an empty one when there is none, and the user knows why. The window lives on
-// meanwhile, so what its items and pages were before need not be true afterwards.
+// the caller stores at once (storeArrived); an empty one when there is none, and the user knows why. The window lives
+// on meanwhile, so what its items and pages were before need not be true afterwards.
 QString FromURL(KavettaM &w);
+// As a new object of its kind
+void Store(KavettaM &w, const QString &file, const QString &name);
 
 }  // namespace KVDownload

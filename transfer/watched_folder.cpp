@@ -407,11 +407,22 @@ void watchExport(KavettaM &w, const QString &path, int DBID) {
 
 void importWhenWritten(KavettaM &w, const QString &path) { w.FilesFromWatchDir[path] = {}; }
 
-QString storeLater(KavettaM &w, const QString &path) {
-    const QString there = freePath(tmpDir(), QFileInfo(path).fileName().section('_', 3));
-    if (!QFile::rename(path, there)) return path;
-    importWhenWritten(w, there);
-    return there;
+void storeArrived(KavettaM &w, const QString &path, const QString &name, const std::function<void()> &store) {
+    try {
+        store();
+    } catch (const Failure &failure) {
+        if (!QFile::exists(path)) throw;  // it was stored, and what came after that has failed
+        const QString ending = QFileInfo(path).suffix(),
+                      there = freePath(tmpDir(), fileName(name, ending.isEmpty() ? ending : '.' + ending));
+        const bool isAside = QFile::rename(path, there);
+        if (isAside) importWhenWritten(w, there);
+        throw Failure(GetMsgHTML(3511)
+                              .replace("_Title_", name.toHtmlEscaped())
+                              .replace("_File_", (isAside ? there : path).toHtmlEscaped()) +
+                          "<br><br>" + failure.html,
+                      Failure::Html);
+    }
+    QFile::remove(path);
 }
 
 void storeEditsOf(KavettaM &w, int DBID) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QStringList>
+#include <functional>
 
 class Database;
 class KavettaM;
@@ -24,8 +25,9 @@ void storeEditsOf(KavettaM &w, int DBID);  // at once; throws when that fails
 
 // For a file that the program itself made in its temporary folder, whatever its name.
 void importWhenWritten(KavettaM &w, const QString &path);
-// The same for one that could not be stored, which is tried again. Gives its new path.
-QString storeLater(KavettaM &w, const QString &path);
+// For a file that has arrived and lies nowhere else: a download, a recording. It goes when `store` has brought it into
+// the database. What the database doesn't take now comes in later, under this name; throws what the user should know.
+void storeArrived(KavettaM &w, const QString &path, const QString &name, const std::function<void()> &store);
 
 // Stores all that the watched folder still holds of the user's and that goes with this program. False when something
 // can't be stored and the user stays to rescue it.
