@@ -80,12 +80,11 @@ std::optional<QVector<Address>> Mail::meant(KavettaM &w, QLineEdit *field) {
     const bool isOpen = offers->popup()->isVisible();
     offers->setCompletionPrefix(field->text());
     if (offers->completionCount() == 0) return people;
-    if (offers->completionCount() == 1) return isOpen ? findPeople(db, offers->currentCompletion()) : people;
+    if (offers->completionCount() == 1 && isOpen) return findPeople(db, offers->currentCompletion());
     w.statusBar()->showMessage(GetMsgText(4350), 5000);
-    QTimer::singleShot(0, field, [field] {  // the key that brought us here closes the list
-        if (!field->isVisible() || field->text().isEmpty()) return;
-        field->setFocus();
-        field->completer()->complete();
+    // The key that brought us here closes the list. Whoever has gone on to write elsewhere isn't called back.
+    QTimer::singleShot(0, field, [field] {
+        if (field->hasFocus() && !field->text().isEmpty()) field->completer()->complete();
     });
     return {};
 }

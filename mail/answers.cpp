@@ -135,5 +135,6 @@ void KavettaM::on_btnEmailViewReply_clicked(bool) { Mail::Reply(*this, openObjec
 void KavettaM::on_btnEmailViewForward_clicked(bool) {
     const int DBID = openObject(KVGui.stabEmailView);
     if (DBID <= 0) return;
-    if (const auto people = Mail::meant(*this, KVGui.txtEmailViewForward)) Mail::Forward(*this, DBID, *people);
+    const auto people = Mail::meant(*this, KVGui.txtEmailViewForward);
+    people ? Mail::Forward(*this, DBID, *people) : KVGui.txtEmailViewForward->setFocus();
 }

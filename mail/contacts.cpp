@@ -10,9 +10,9 @@ namespace {
 QVector<ContactRecord> read(Database &db, const QString &condition, const QVariant &key) {
     QVector<ContactRecord> found;
     for (const Row &row : db.rows(
-        "select mcID, mcNickName, mcMailAddress, mcFirstName, mcLastName, mcPhone, mcOrganisation, mcIsBlocked, "
-        "mcCanInsertDocs, mcCanInsertTracks, mcCanInsertTIM, mcCanSendEmail, mcCanSendChats, mcNotes, mcImage "
-        "from MailContacts where " +
+             "select mcID, mcNickName, mcMailAddress, mcFirstName, mcLastName, mcPhone, mcOrganisation, mcIsBlocked, "
+             "mcCanInsertDocs, mcCanInsertTracks, mcCanInsertTIM, mcCanSendEmail, mcCanSendChats, mcNotes, mcImage "
+             "from MailContacts where " +
                  condition,
              {{"key", key}})) {
         const auto text = [&](const char *column) { return row[column].toString(); };
@@ -33,8 +33,8 @@ QString spelled(const QString &name) {
 
 bool isCalled(const ContactRecord &contact, const QString &name) {
     const QString itsName = spelled(name);
-    return !itsName.isEmpty() && (spelled(contact.NickName) == itsName ||
-                                  spelled(contact.FirstName + ' ' + contact.LastName) == itsName);
+    return !itsName.isEmpty() &&
+           (spelled(contact.NickName) == itsName || spelled(contact.FirstName + ' ' + contact.LastName) == itsName);
 }
 
 // Of people who share an address

@@ -64,7 +64,8 @@ QString GetMailDataOnly(KavettaM &w, int DBID);  // its text as HTML
 void GetImagesForEmail(KavettaM &w);             // those that lie on web servers, for the mail that is shown
 
 // Whom the text of a field means: addresses, names of contacts, or the only one that its open list offers. Empty for
-// nobody. None when it could be several people: the user has been told, and the list shows them.
+// nobody. None when it is a piece of a name: the user has been told, and when he is in the field, the list shows whom
+// he could mean.
 std::optional<QVector<Address>> meant(KavettaM &w, QLineEdit *field);
 // Whoever types people and goes on means them, also without the Return key: they move into the field's list. False when
 // the text names nobody; then the user has been told why.

@@ -20,7 +20,9 @@ public:
         popup->hide();
         QWidget *below = QApplication::widgetAt(press->globalPos());
         if (!below) return true;
-        if (below->focusPolicy() & Qt::ClickFocus) below->setFocus(Qt::MouseFocusReason);
+        QWidget *field = below;  // a text gets its clicks by a part of it
+        while (!(field->focusPolicy() & Qt::ClickFocus) && !field->isWindow()) field = field->parentWidget();
+        if (field->focusPolicy() & Qt::ClickFocus) field->setFocus(Qt::MouseFocusReason);
         // The popup still gets the release.
         for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease})
             QCoreApplication::postEvent(

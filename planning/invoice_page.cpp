@@ -338,9 +338,12 @@ const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
 bool isComplete(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     if (openObject(gui.stabInvoices) < 0) return message(w, 3002), false;
-    Mail::takeTyped(gui.txtCreateInvoiceFor);
+    const bool isTaken = Mail::takeTyped(gui.txtCreateInvoiceFor);
     InvoiceRecord invoice = readPage(gui);
-    if (invoice.invForMailID.isEmpty() && !isAsIssued(gui)) return message(w, 3004), false;
+    if (invoice.invForMailID.isEmpty() && !isAsIssued(gui)) {
+        isTaken ? message(w, 3004) : gui.txtCreateInvoiceFor->setFocus();
+        return false;
+    }
     const Lacks lacks = recalculate(w, invoice);
     tell(w, lacks);
     return lacks == Lacks::Nothing;

@@ -43,6 +43,7 @@ private slots:
     void forwardsOnceToWhoIsPicked();
     void knowsPeopleByName();
     void takesNobodyForSomebodyElse();
+    void offersNamesOnlyWhereOneIs();
     void anAnswerReachesWhoWrote();
     void whoAnswersADarkMailSeesHisWords();
     void linksBeginLetters();
@@ -586,6 +587,62 @@ void Mails::takesNobodyForSomebodyElse() {
         type(typed);
         QCOMPARE(gui().cbxEmailSendTo->currentText(), "\u0130nci");
     }
+}
+
+void Mails::offersNamesOnlyWhereOneIs() {
+    start();
+    {
+        Database database = db();
+        addAccount(database, "me@example.org");
+        for (const char *address : {"one@example.org", "two@example.org"})
+            AddContact(database, {.NickName = "peter", .MailAddress = address});
+        AddContact(database, {.NickName = "Zoe", .MailAddress = "zoe@example.org"});
+    }
+    restart();
+    {
+        DialogAnswers answers({"Hello"});
+        gui().actionNewEmail->trigger();
+    }
+    w().activateWindow();
+    QVERIFY(QTest::qWaitForWindowActive(&w(), 10000));
+    QLineEdit *to = gui().txtEmailSendTo;
+    QWidget *offers = to->completer()->popup();
+    const auto type = [&](const char *text) {
+        to->setFocus();
+        to->clear();
+        QTest::keyClicks(to, text);
+        QTRY_VERIFY(offers->isVisible());
+        QTest::qWait(200);  // until the screen has heard of it
+    };
+    const auto click = [&](const QWidget *below) {  // as long as the list is open, it gets the clicks
+        QTest::mouseClick(offers, Qt::LeftButton, {}, offers->mapFromGlobal(below->mapToGlobal({9, 9})));
+        QTest::qWait(50);
+    };
+    type("pet");
+    click(gui().txtEmailEditor->viewport());
+    QTest::keyClicks(w().focusWidget(), "Dear Peter");
+    gui().xbtnSaveTreeview->click();  // Ctrl+S
+    QTest::qWait(50);
+    QTest::keyClicks(w().focusWidget(), "!");
+    QCOMPARE(gui().txtEmailEditor->toPlainText().trimmed(), "Dear Peter!");
+    QCOMPARE(to->text(), "pet");
+    QVERIFY(!offers->isVisible());
+
+    type("pet");
+    offers->hide();
+    {
+        DialogAnswers answers({"cancel"});
+        gui().btnCreateNewEmail->click();
+        QVERIFY(!offers->isVisible());
+    }
+    QVERIFY(QTest::qWaitForWindowActive(&w(), 10000));
+
+    type("zo");
+    click(gui().btnSendEmail);
+    QVERIFY(offers->isVisible());
+    QCOMPARE(gui().cbxEmailSendTo->count(), 0);
+    QTest::keyClick(offers, Qt::Key_Return);
+    QTRY_COMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "Zoe,zoe@example.org");
 }
 
 void Mails::anAnswerReachesWhoWrote() {
