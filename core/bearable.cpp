@@ -46,7 +46,7 @@ bool endsByItself(const QString &tag) {
 }
 
 bool beginsLine(const QString &tag) {
-    static const QSet<QString> tags = {"br", "dd", "div", "dt", "hr", "li", "p", "pre", "table", "td", "th"};
+    static const QSet<QString> tags = {"dd", "div", "dt", "hr", "li", "p", "pre", "table", "td", "th"};
     return tags.contains(tag);
 }
 
@@ -113,10 +113,10 @@ public:
                 if (tag.closes)
                     addRules(tag.words);
                 else
-                    addWords(tag.words);
+                    out += tag.words;
                 continue;
             }
-            addWords(tag.words);
+            out += tag.words;
             if (ends[i] >= 0)
                 i = ends[i];  // with the tag that closes it
             else if (!tag.name.isEmpty())
@@ -132,7 +132,7 @@ private:
     bool mayFloat, isOurs = false;
     QString out;
     QHash<QString, int> opened, leftOut;  // how many of each tag
-    int wordLength = 0, picturesInParagraph = 0, sheets = 0, wideSpans = 0;
+    int picturesInParagraph = 0, sheets = 0, wideSpans = 0;
     qint64 rules = 0;
     struct List {
         Tag tag;
@@ -146,22 +146,6 @@ private:
         rules += rulesIn(sheet);
         if (hasStyle && ++sheets <= 50 && rules * tags.size() < 3'000'000)
             out += "<style>" + withoutFloats(sheet.toString()) + "</style>";
-    }
-
-    void addWords(QStringView words) {
-        constexpr int longest = 5000;
-        const QChar mayBreakHere(0x200b), noBreak(QChar::Nbsp);
-        bool isName = false;  // of a letter, as in "&eacute;"
-        for (const QChar letter : words) {
-            if (letter.isSpace() && letter != noBreak) wordLength = 0;
-            if (letter == '&') isName = true;
-            if (++wordLength > longest && !isName && !letter.isLowSurrogate()) {
-                out += mayBreakHere;
-                wordLength = 0;
-            }
-            if (letter == ';') isName = false;
-            out += letter;
-        }
     }
 
     QString withoutFloats(QString style) const {
@@ -184,10 +168,7 @@ private:
     void open(Tag tag) {
         const QString name = tag.name;
         if (name == "meta") isOurs = true;  // written by the editor, with the size of a heading's words beside them
-        if (beginsLine(name)) {
-            wordLength = 0;
-            if (name != "br") picturesInParagraph = 0;
-        }
+        if (beginsLine(name)) picturesInParagraph = 0;
         const bool hasTable = leftOut.value("table") == 0 && (name == "table" || !hasRow.isEmpty());
         if (!hasTable && isPartOfTable(name)) {
             if (name == "table") ++leftOut[name];

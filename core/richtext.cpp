@@ -55,10 +55,39 @@ static void bringBackFormats(QTextDocument &page, int from, int to) {
     all.endEditBlock();
 }
 
+static bool hasLongWords(const QTextDocument &page, int from, int to) {
+    constexpr double most = 1e9;
+    double steps = 0;
+    for (QTextBlock block = page.findBlock(from); block.isValid() && block.position() <= to; block = block.next()) {
+        int length = 0;
+        for (const QChar letter : block.text()) {
+            length = letter.isSpace() && letter != QChar::Nbsp ? 0 : length + 1;
+            steps += length;
+        }
+    }
+    return steps > most;
+}
+
+static void fitWrapping(QTextDocument &page, int from, int added) {
+    QTextOption option = page.defaultTextOption();
+    const bool isAll = from == 0 && added >= page.characterCount() - 1,
+               isBroken = option.wrapMode() == QTextOption::WrapAnywhere;
+    if ((isBroken && !isAll) || hasLongWords(page, from, from + added) == isBroken) return;
+    option.setWrapMode(isBroken ? QTextOption::WrapAtWordBoundaryOrAnywhere : QTextOption::WrapAnywhere);
+    page.setDefaultTextOption(option);
+}
+
+void wrapLongWords(QTextDocument &page) {
+    // Told before the page is laid out
+    QObject::connect(&page, &QTextDocument::contentsChange, &page,
+                     [&page](int from, int, int added) { fitWrapping(page, from, added); });
+}
+
 void RichText::read(QTextDocument &page, QTextCursor *place, const QString &html, Pictures pictures) {
     const QString readable = bearable(writtenAnew(html, pictures));
     if (!place) {
         page.setHtml(readable);
+        fitWrapping(page, 0, page.characterCount());  // nobody tells it of a page that isn't shown yet
         return bringBackFormats(page, 0, page.characterCount());
     }
     place->beginEditBlock();
@@ -186,23 +215,7 @@ std::unique_ptr<QTextDocument> RichText::copy(const QString &html) {
     return text;
 }
 
-QString tamedText(const QString &text) {
-    constexpr int longest = 5000;
-    QString lines;
-    lines.reserve(text.size());
-    int length = 0;
-    for (const QChar letter : text) {
-        length = letter == '\n' ? 0 : length + 1;
-        const bool isBlank = letter == ' ';
-        if (length > longest && (isBlank || (length > 2 * longest && !letter.isLowSurrogate()))) {
-            lines += '\n';
-            length = isBlank ? 0 : 1;
-            if (isBlank) continue;
-        }
-        lines += letter;
-    }
-    return lines;
-}
+QString lettersOf(const QTextDocument &page) { return page.toRawText().replace(QChar::ParagraphSeparator, '\n'); }
 
 QString wordsOf(const QTextDocument &page) { return page.toPlainText().remove(QChar::ObjectReplacementCharacter); }
 

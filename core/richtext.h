@@ -11,6 +11,10 @@
 
 #include "core/html.h"
 
+// Qt looks for the end of a word anew in each of its lines: one of a million letters takes minutes. While the page
+// holds such words, all break where their line ends.
+void wrapLongWords(QTextDocument &page);
+
 // Every text whose HTML may come from anybody is one of these, and no other HTML is given to Qt than what was written
 // anew here, without what keeps it busy for minutes. It opens no file that the HTML names: it shows the pictures that
 // it was given and those that the HTML holds itself.
@@ -20,8 +24,8 @@ class RichText : public QTextDocument {
     Q_OBJECT
 
 public:
-    explicit RichText(QObject *parent = nullptr) : QTextDocument(parent) {}
-    explicit RichText(const QString &html, Pictures pictures = Pictures::Any) { setHtml(html, pictures); }
+    explicit RichText(QObject *parent = nullptr) : QTextDocument(parent) { wrapLongWords(*this); }
+    explicit RichText(const QString &html, Pictures pictures = Pictures::Any) : RichText() { setHtml(html, pictures); }
     ~RichText();
     void setHtml(const QString &html, Pictures pictures = Pictures::Any);
     static void insertHtml(QTextCursor place, const QString &html);  // in place of what is selected there
@@ -55,9 +59,7 @@ private:
     void show(const QUrl &name);
 };
 
-// Plain text with breaks in lines that are thousands of letters long: Qt would need minutes for one of some megabytes.
-QString tamedText(const QString &text);
-
-QString wordsOf(const QTextDocument &page);  // one line for each paragraph; pictures leave no mark
+QString lettersOf(const QTextDocument &page);  // plain text as it was written, with its unbreakable blanks
+QString wordsOf(const QTextDocument &page);    // one line for each paragraph; pictures leave no mark
 QString wordsOf(const QString &html);
 QString tipOf(const QString &html);  // its beginning, for a tool tip

@@ -90,8 +90,12 @@ static void keepFirstLook(const QTextBlock &first, const QTextDocumentFragment &
         line.createList(list->format());
 }
 
+static bool isFile(const QMimeData &copied) {  // a file manager adds the address as text
+    return !copied.urls().value(0).toLocalFile().isEmpty();
+}
+
 bool pasteText(KavettaM &w, QTextEdit *editor, const QMimeData *copied) {
-    if (!copied->urls().value(0).toLocalFile().isEmpty()) return false;  // a file manager adds the address as text
+    if (isFile(*copied)) return false;
     if (copied->hasHtml() && editor->acceptRichText()) {
         // Browsers put a line break behind what they copy, which no other program shows.
         const QString whole = copied->html().remove("<br class=\"Apple-interchange-newline\">");
@@ -112,7 +116,7 @@ bool pasteText(KavettaM &w, QTextEdit *editor, const QMimeData *copied) {
         caret.endEditBlock();
         tellMissingPictures(w, whole, text.toHtml());
     } else if (copied->hasText()) {
-        editor->insertPlainText(tamedText(copied->text()));
+        editor->insertPlainText(copied->text());
     } else {
         return false;
     }
@@ -129,6 +133,10 @@ void takeOverPasting(KavettaM &w) {
                         Edit::PasteImageFromMime(w, copied);
                 });
             };
+    PlainTextEdit *pad = w.KVGui.txtScratchPad;
+    pad->take = [pad](const QMimeData *copied) {
+        if (!isFile(*copied)) pad->insertPlainText(copied->text());
+    };
 }
 
 void KavettaM::on_actionCopySourceToClipboard_triggered(bool) {

@@ -26,7 +26,7 @@ static QString readPage(Database &db, const QString &table) {
 void DFMngr::GetDontForget(KavettaM &w) {
     Database db(w.DBName);
     showHtml(w, w.KVGui.txtDF, readPage(db, "DontForget"));
-    w.KVGui.txtScratchPad->setPlainText(tamedText(readPage(db, "ScratchPad")));
+    w.KVGui.txtScratchPad->setPlainText(readPage(db, "ScratchPad"));
     w.dontForgetFrom = w.DBName;
     for (const Saver::Part part : {Saver::DontForget, Saver::ScratchPad}) w.Saves->setStored(part);
 }
@@ -36,14 +36,14 @@ void DFMngr::SaveDontForget(KavettaM &w) {
 }
 
 void DFMngr::saveWhileWriting(KavettaM &w) {
-    const auto add = [&w](Saver::Part part, const QTextEdit *editor, const QString &table, const QString &column,
-                          const std::function<QString(const QTextEdit *)> &textOf) {
-        const auto state = [&w, page = editor->document()]() -> QVariantList {
+    const auto add = [&w](Saver::Part part, const QTextDocument *page, const QString &table, const QString &column,
+                          const std::function<QString(const QTextDocument &)> &textOf) {
+        const auto state = [&w, page]() -> QVariantList {
             if (w.dontForgetFrom != w.DBName) return {};
             return {w.DBName, page->isModified() ? page->revision() : 0};
         };
         const auto copy = [=]() -> Saver::Write {
-            return [=, text = textOf(editor)](Database &db) -> Saver::Shown {
+            return [=, text = textOf(*page)](Database &db) -> Saver::Shown {
                 createTable(db, table);
                 db.run("delete from " + table);
                 db.insert(table, {{column, text}});
@@ -52,8 +52,9 @@ void DFMngr::saveWhileWriting(KavettaM &w) {
         };
         w.Saves->add(part, {state, copy});
     };
-    add(Saver::DontForget, w.KVGui.txtDF, "DontForget", "dfData", &QTextEdit::toHtml);
-    add(Saver::ScratchPad, w.KVGui.txtScratchPad, "ScratchPad", "spText", &QTextEdit::toPlainText);
+    const auto html = [](const QTextDocument &page) { return page.toHtml(); };
+    add(Saver::DontForget, w.KVGui.txtDF->document(), "DontForget", "dfData", html);
+    add(Saver::ScratchPad, w.KVGui.txtScratchPad->document(), "ScratchPad", "spText", lettersOf);
 }
 
 void KavettaM::on_actionAddDontForget_triggered(bool) { DFMngr::AddDontForget(*this); }

@@ -109,8 +109,9 @@ void Edit::useFontSettings(KavettaM &w) {
     Database db(w.DBName);
     w.FontReplacements = db.value("select ReplacementList from FontDefaults").toString().split(',');
     const FontSettings fonts = readFontSettings(db);
-    if (fonts.size > 0)
-        for (QTextEdit *editor : w.findChildren<QTextEdit *>()) editor->setFont({fonts.family, fonts.size});
+    if (fonts.size <= 0) return;
+    for (QTextEdit *editor : w.findChildren<QTextEdit *>()) editor->setFont({fonts.family, fonts.size});
+    w.KVGui.txtScratchPad->setFont({fonts.family, fonts.size});
 }
 
 void Edit::mergeFormat(QTextEdit *editor, const QTextCharFormat &change) {

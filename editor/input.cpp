@@ -173,9 +173,13 @@ static QLineEdit *lineOf(QWidget *focus) {
     return hasLine ? focus->findChild<QLineEdit *>() : qobject_cast<QLineEdit *>(focus);
 }
 
+static bool isText(const QWidget *focus) {
+    return qobject_cast<const QTextEdit *>(focus) || qobject_cast<const QPlainTextEdit *>(focus);
+}
+
 static bool isWriting(QWidget *focus) {
     if (const QLineEdit *line = lineOf(focus)) return !line->isReadOnly();
-    if (const auto *text = qobject_cast<const QTextEdit *>(focus)) return !text->isReadOnly();
+    if (isText(focus)) return !focus->property("readOnly").toBool();
     while (focus && !qobject_cast<const QWebEngineView *>(focus)) focus = focus->parentWidget();
     return focus;
 }
@@ -192,7 +196,7 @@ bool KavettaM::event(QEvent *event) {
             event->accept();
             if (event->type() == QEvent::ShortcutOverride) return true;
             if (QLineEdit *line = lineOf(focus)) line->redo();
-            if (auto *text = qobject_cast<QTextEdit *>(focus); text && !text->isReadOnly()) text->redo();
+            if (isText(focus) && isWriting(focus)) QMetaObject::invokeMethod(focus, "redo");
             return true;
         }
     }

@@ -1,13 +1,14 @@
 #include <algorithm>
 
 #include "core/names.h"
+#include "core/richtext.h"
 #include "mainwindow/kavettam.h"
 
 // Every command rewrites the whole text, and undo brings it back.
 static void rewrite(const KavettaM &w, const std::function<QString(const QString &)> &change) {
     QTextCursor all(w.KVGui.txtScratchPad->document());
     all.select(QTextCursor::Document);
-    all.insertText(change(w.KVGui.txtScratchPad->toPlainText()));
+    all.insertText(change(lettersOf(*all.document())));
 }
 
 static void remove(const KavettaM &w, QChar character) {

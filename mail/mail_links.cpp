@@ -3,7 +3,6 @@
 #include <QTimer>
 #include <QUrlQuery>
 
-#include "core/richtext.h"
 #include "editor/edit.h"
 #include "mail/mail_pages.h"
 #include "mainwindow/kavettam.h"
@@ -15,7 +14,7 @@ static void writeLetter(KavettaM &w, const QUrl &link) {
     const QString to = link.path(QUrl::FullyDecoded) + ',' + wanted["to"];
     const auto subject = wanted["subject"].isEmpty() ? std::nullopt : std::optional(wanted["subject"].simplified());
     const auto people = [](const QString &list) { return typedAddresses(list).mid(0, mostPeople); };
-    const QString words = tamedText(wanted["body"].remove('\r')).toHtmlEscaped().replace('\n', "<br>");
+    const QString words = wanted["body"].remove('\r').toHtmlEscaped().replace('\n', "<br>");
     Mail::CreateNewEmail(
         w, {.subject = subject, .to = people(to), .cc = people(wanted["cc"]), .html = Edit::newText(w, words)});
 }

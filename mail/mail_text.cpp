@@ -9,7 +9,7 @@
 #include "mainwindow/web.h"
 
 QString Mail::Text::asHtml() const {
-    return html.isEmpty() ? "<p style=\"white-space: pre-wrap\">" + tamedText(plain).toHtmlEscaped() + "</p>" : html;
+    return html.isEmpty() ? "<p style=\"white-space: pre-wrap\">" + plain.toHtmlEscaped() + "</p>" : html;
 }
 
 std::optional<Mail::Text> Mail::readText(KavettaM &w, const MailRecord &mail, Tables tables,
@@ -32,7 +32,7 @@ std::optional<Mail::Text> Mail::readText(KavettaM &w, const MailRecord &mail, Ta
             isPrivate |= Encrypt::isPrivate(w, message->password);
         }
     }
-    if (isPlain) return Text{{}, tamedText(words), isEncrypted, isPrivate};
+    if (isPlain) return Text{{}, words, isEncrypted, isPrivate};
     Database db(w.DBName);
     if (mail.isReceived()) words = ofStranger(db, mail.moID, words);
     if (mail.isReceived() && tables == Tables::Few && hasTooManyTables(words)) words = StripHTMLBody(words);

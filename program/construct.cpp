@@ -253,6 +253,7 @@ KavettaM::KavettaM() {
         prepareEditor(editor);
         Edit::tellLinks(editor);
     }
+    wrapLongWords(*KVGui.txtScratchPad->document());
     setWindowIcon(QIcon("./images/ui/Kavetta.png"));
     ScreenHeight = QApplication::desktop()->height();
 

@@ -34,7 +34,7 @@ private slots:
     void textKeepsNobodyWaiting_data();
     void textKeepsNobodyWaiting();
     void noPageIsEndless();
-    void plainTextKeepsNobodyWaiting();
+    void longWordsKeepEveryLetter();
     void goodTextStays();
     void takenOverTextFetchesNothing();
     void pictures();
@@ -285,17 +285,24 @@ void Hostile::noPageIsEndless() {
     QVERIFY(RichText(large).toHtml().contains("72pt"));
 }
 
-void Hostile::plainTextKeepsNobodyWaiting() {
-    QTextEdit editor;
-    editor.resize(800, 600);
-    const clock_t begin = clock();
+// Not even when it is stored and opened again
+void Hostile::longWordsKeepEveryLetter() {
     for (const char *word : {"Word", "Word "}) {
-        editor.setPlainText(tamedText(QString(word).repeated(500'000)));
+        const QString text = QString(word).repeated(500'000) + "end";
+        QTextEdit editor;
+        prepareEditor(&editor);
+        editor.resize(800, 600);
+        const clock_t begin = clock();
+        setWords(&editor, text);
         editor.grab();
-        QCOMPARE(editor.toPlainText().count("Word"), 500'000);
+        showHtml(&editor, {editor.toHtml(), {}});
+        editor.grab();
+        QVERIFY(clock() - begin < 6 * CLOCKS_PER_SEC);
+        QVERIFY(editor.toPlainText() == text);
+        setWords(&editor, "short again");
+        QCOMPARE(editor.wordWrapMode(), QTextOption::WrapAtWordBoundaryOrAnywhere);
+        QCOMPARE(editor.document()->defaultTextOption().wrapMode(), editor.wordWrapMode());
     }
-    QVERIFY(clock() - begin < 2 * CLOCKS_PER_SEC);
-    QCOMPARE(tamedText("one\ntwo  three "), QString("one\ntwo  three "));
 }
 
 void Hostile::goodTextStays() {

@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "core/paths.h"
+#include "core/schema.h"
 #include "tests/window.h"
 
 // From the first look at the window to its end.
@@ -130,6 +131,26 @@ private slots:
         QTRY_VERIFY(stored("DontForget").contains("Milk") && stored("ScratchPad") == "Eggs");
         restart();
         QCOMPARE(gui().txtDF->toPlainText() + gui().txtScratchPad->toPlainText(), QString("MilkEggs"));
+    }
+
+    // That of an earlier version, too
+    void theScratchPadBearsAnyText() {
+        start();
+        quit();
+        const QString text = QString("A line of thirty letters, yes\n").repeated(300'000) +
+                             QString("x").repeated(300'000) + "\none\u00a0two  " + QString("three ").repeated(5000);
+        {
+            Database earlier(database);
+            createTable(earlier, "ScratchPad");
+            earlier.run("delete from ScratchPad");
+            earlier.insert("ScratchPad", {{"spText", text}});
+        }
+        restart();
+        gui().tabMainL->setCurrentWidget(gui().tabNotes);
+        gui().txtScratchPad->moveCursor(QTextCursor::End);
+        QTest::keyClicks(gui().txtScratchPad, "!");
+        quit();
+        QVERIFY(db().value("select spText from ScratchPad").toString() == text + '!');
     }
 
     void whatNobodySavedOutlivesACrash() {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QMimeData>
+#include <QPlainTextEdit>
 #include <QTextBrowser>
 #include <QTextDocumentFragment>
 #include <functional>
@@ -45,6 +46,9 @@ protected:
 };
 
 class TextEdit : public TextPage<QTextEdit> {
+    using TextPage::TextPage;
+};
+class PlainTextEdit : public TextPage<QPlainTextEdit> {  // of any length
     using TextPage::TextPage;
 };
 class TextBrowser : public TextPage<QTextBrowser> {
