@@ -140,11 +140,16 @@ private:
             return false;
 
         const QTextDocument *document = editor->document();
-        const bool newWord = !text[0].isSpace() && document->characterAt(caret.position() - 1).isSpace();
-        if (newWord || caret.hasSelection() || document->revision() != revision || caret.position() != position)
+        const bool isBlank = text[0].isSpace();
+        const bool goesOn = !caret.hasSelection() && document->revision() == revision && caret.position() == position;
+        const bool newWord = hasWord && !isBlank && document->characterAt(caret.position() - 1).isSpace();
+        if (newWord || !goesOn) {
             caret.beginEditBlock();
-        else
+            hasWord = false;
+        } else {
             caret.joinPreviousEditBlock();
+        }
+        hasWord |= !isBlank;
         static_cast<QObject *>(editor)->event(key);
         caret.endEditBlock();
         editor->ensureCursorVisible();
@@ -156,6 +161,7 @@ private:
     KavettaM &w;
     QTextEdit *editor;
     int revision = -1, position = -1;  // where the last letter left the text
+    bool hasWord = false;              // nobody sees a blank that is taken back alone
 };
 
 }  // namespace

@@ -143,6 +143,21 @@ private slots:
         QCOMPARE(page(), before);
     }
 
+    void whatWasTypedAfterACommandIsTakenBackAtOnce() {
+        for (const char *command : {"cbxStyleSelect Heading 1", "btnAlignCenter", "btnListOrded"}) {
+            editor()->setPlainText("word");
+            editor()->moveCursor(QTextCursor::End);
+            const QString before = page();
+            use(command);
+            const QString after = page();
+            QTest::keyClicks(editor(), " more");
+            editor()->undo();
+            QCOMPARE(page(), after);
+            editor()->undo();
+            QCOMPARE(page(), before);
+        }
+    }
+
     void enterInAnEmptyItemEndsTheList() {
         editor()->clear();
         use("btnListUnorded");
