@@ -105,6 +105,7 @@ static QVector<Address> askRecipient(KavettaM &w) {
 
 void Mail::EmailThis(KavettaM &w, QTreeWidgetItem *item) {
     if (!databaseIsOpen(w) || !item) return;
+    const TellsOnlyOne tells(w);
     if (!isForMails(itemType(item))) return message(w, 9130);
     const int DBID = itemId(item);
     if (!saveFirst(w, {DBID})) return;

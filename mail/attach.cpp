@@ -65,6 +65,7 @@ void Mail::attach(KavettaM &w, int DBID) {
 void KavettaM::AddAsEmailAttachment() {
     const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
     if (!item) return;
+    const TellsOnlyOne tells(*this);
     const int DBID = itemId(item);
     if (itemType(item) < 500 || itemType(item) > 505) return Mail::attach(*this, DBID);
     if (!saveFirst(*this, {DBID}) || !letterToFill(*this)) return;

@@ -139,6 +139,22 @@ QString firstLines(const QStringList &htmlLines, const QString &lineBreak) {
     return html;
 }
 
+QString onlyOne(KavettaM &w) {
+    const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
+    const QList<QTreeWidgetItem *> selected = w.KVGui.tvKavetta->selectedItems();
+    if (!item || selected.size() < 2 ||
+        std::all_of(selected.begin(), selected.end(),
+                    [&](const QTreeWidgetItem *other) { return KVTree::isWithin(other, item); }))
+        return {};
+    return GetMsgText(3203)
+        .replace("_Count_", QString::number(selected.size()))
+        .replace("_Title_", named(item->text(0)));
+}
+
+TellsOnlyOne::~TellsOnlyOne() {
+    if (!text.isEmpty()) w.statusBar()->showMessage(text, 10000);
+}
+
 bool databaseIsOpen(KavettaM &w) {
     if (!w.DBOpenWentFine) message(w, 3016);
     return w.DBOpenWentFine;

@@ -41,6 +41,21 @@ void letShow(QLineEdit *password);
 // Lines for the end of a message, and how many more there are when they are too many to read
 QString firstLines(const QStringList &htmlLines, const QString &lineBreak = "<br>");
 
+// Commands for the tree are for its current item and what lies below. What to say when others are selected, too; empty
+// otherwise.
+QString onlyOne(KavettaM &w);
+
+// Says it in the line at the bottom, at the end of its scope, about what was selected before.
+class TellsOnlyOne {
+public:
+    explicit TellsOnlyOne(KavettaM &w) : w(w), text(onlyOne(w)) {}
+    ~TellsOnlyOne();
+
+private:
+    KavettaM &w;
+    const QString text;
+};
+
 // Whether commands may work on the database. Tells the user (3016) when not.
 bool databaseIsOpen(KavettaM &w);
 

@@ -215,6 +215,7 @@ void KVObject::SaveAs(KavettaM &w) {
     const ObjectTree *tree = w.KVGui.tvKavetta;
     if (!tree->currentItem()) return;
     const PausedTimers pause(w);
+    const QString only = onlyOne(w).toHtmlEscaped();
     QString leftOut;
     if (const Object contact = objectOf(tree->currentItem()); contact.type == Entry::Contact)
         leftOut = storeCards(w, contact.id, contact.name);  // and goes on with the card
@@ -223,7 +224,7 @@ void KVObject::SaveAs(KavettaM &w) {
     const Object object = objectOf(tree->currentItem());
     const QVector<Object> below = KVTree::TraverseTreeItem(tree->currentItem());
     try {
-        messageHtml(w, GetMsgHTML(3027) + leftOut);
+        messageHtml(w, (only.isEmpty() ? only : only + "<br><br>") + GetMsgHTML(3027) + leftOut);
         if (below.isEmpty())
             SaveBinDataAs(w, "", object.id, object.type, object.name);
         else

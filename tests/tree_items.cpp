@@ -317,6 +317,32 @@ private slots:
         QVERIFY(!tree().find(5001)->isDisabled());
     }
 
+    void whoHasSelectedSeveralHearsThatOneIsMeant() {
+        w().PasswdPrivate = w().PasswdPublic = "secret";
+        const struct {
+            QAction *command;
+            QStringList answers;
+        } cases[] = {{gui().actionCopy, {}},
+                     {gui().actionEncryptForPersonalUse, {"no"}},
+                     {gui().actionExport, {"ok", "cancel"}},
+                     {gui().actionAddAsEmailAttachment, {"ok"}},  // no email is open
+                     {gui().actionRemove, {"cancel"}},
+                     {gui().actionCut, {}}};
+        for (int DBID : {5000, 5001, 5002}) addPhoto(DBID, Root::Documents, "Beach");
+        for (const auto &[command, answers] : cases) {
+            choose(5000);
+            w().statusBar()->clearMessage();
+            gui().actionCopy->trigger();
+            QCOMPARE(w().statusBar()->currentMessage(), QString());
+            QTest::mouseClick(tree().viewport(), Qt::LeftButton, Qt::ShiftModifier,
+                              tree().visualItemRect(tree().find(5002)).center());
+            DialogAnswers dialogs(answers);
+            command->trigger();
+            const QString said = dialogs.said.join(' ') + w().statusBar()->currentMessage();
+            QVERIFY2(said.contains("3 items are selected"), qPrintable(command->text() + ": " + said));
+        }
+    }
+
     void ctrlYRedoesInEveryText() {
         const struct {
             QWidget *text;

@@ -10,6 +10,7 @@
 static void remember(KavettaM &w, bool cut) {
     QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
     if (!item) return;
+    const TellsOnlyOne tells(w);
     QTreeWidgetItem *earlier = KVTree::TreeViewNodeSearchByID(w, w.CopySourceNode);
     if (earlier && w.CutInProgress) earlier->setDisabled(false);
     item->setDisabled(cut);

@@ -134,8 +134,7 @@ static bool mayDelete(KavettaM &w, const QVector<Object> &branch, const QWidget 
         warnings << GetMsgHTML(3207).replace("_Title_", name);
     for (const QString &page : unsavedPages(w, going))
         warnings << GetMsgHTML(3202).replace("_Page_", page.toHtmlEscaped());
-    const int selected = w.KVGui.tvKavetta->selectedItems().size();
-    if (selected > 1) warnings << GetMsgHTML(3203).replace("_Count_", QString::number(selected));
+    if (const QString only = onlyOne(w); !only.isEmpty()) warnings << only.toHtmlEscaped();
     if (warnings.isEmpty()) return true;
     warnings.prepend(GetMsgHTML(3200).replace("_Title_", nameOf(branch.last().name)));
     return askToDelete(w, warnings.join("<br><br>"));
