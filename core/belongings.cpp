@@ -84,8 +84,7 @@ QVector<Object> playedBy(Database &db, const QVector<Object> &objects) {
         for (const PlaylistEntry &entry : readPlaylist(QString::fromUtf8(text.toByteArray()))) {
             const Kind &kind = kindOf(types.value(entry.kind, Entry::AnyFile));
             if (!db.hasTable(kind.table)) continue;
-            const QString sql = QString("select %1 from %2 where %3 = :id").arg(kind.type, kind.table, kind.key);
-            const QVariant type = db.value(sql, {{"id", entry.DBID}});
+            const QVariant type = valueOf(db, kind, entry.DBID, kind.type);
             const QString name = entry.name.mid(entry.kind.size() + 2);
             if (type.isValid()) found << Object{entry.DBID, list.id, type.toInt(), name};
         }

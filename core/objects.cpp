@@ -82,8 +82,7 @@ QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, in
         for (const Copy &made : copies) journal(db, made);
         for (const QString &column : kind.alsoHtml + QStringList(kind.html)) {
             if (column.isEmpty() || newIDs.isEmpty()) continue;
-            const QString sql = QString("select %1 from %2 where %3 = :copy").arg(column, kind.table, kind.key);
-            const QString html = db.value(sql, {{"copy", copy}}).toString(),
+            const QString html = valueOf(db, kind, copy, column).toString(),
                           rewritten = renumbered(html, newIDs, Others::Stay);
             if (rewritten != html) db.update(kind.table, {kind.key, copy}, {{column, rewritten}});
         }
@@ -151,6 +150,10 @@ QSet<int> deletedObjects(Database &db) {
     for (const Row &noted : db.rows("select tlDBID from TreeviewLog where tlType = -1 and tlDBID > 0"))
         deleted << noted[0].toInt();
     return deleted;
+}
+
+QVariant valueOf(Database &db, const Kind &kind, int id, const QString &what) {
+    return db.value(QString("select %1 from %2 where %3 = :id").arg(what, kind.table, kind.key), {{"id", id}});
 }
 
 // The columns' names and types are those of stored journals, whatever they hold.

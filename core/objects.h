@@ -8,6 +8,8 @@
 // The life of objects in the database. Whatever is done here is done whole or not at all, and is noted in the journal,
 // which brings the tree up to date after a crash.
 
+struct Kind;
+
 struct Object {
     int id;
     int parent;  // the tree item below which it hangs
@@ -36,6 +38,9 @@ QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, in
 // just arrived, and stay with the contacts. Gives the identifiers of all that was removed.
 QSet<int> removeObjects(
     Database &db, const QVector<Object> &objects, const std::function<int(int)> &newOwner = [](int) { return 0; });
+
+// What stands in a column of an object, or what SQL makes of it; invalid when there is no such object
+QVariant valueOf(Database &db, const Kind &kind, int id, const QString &what);
 
 // The journal of what the stored tree doesn't know yet
 void journal(Database &db, const Object &added);

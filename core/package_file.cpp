@@ -162,9 +162,8 @@ qint64 sizeOf(const QVector<PackageItem> &items, const QString &DBName, const QS
     Database db(DBName);
     for (const PackageItem &item : items) {
         const Kind &kind = kindOf(item.row.type.toInt());
-        if (item.isReceived || kind.data.isEmpty()) continue;
-        const QString sql = QString("select length(%1) from %2 where %3=:id").arg(kind.data, kind.table, kind.key);
-        size += db.value(sql, {{"id", item.row.id}}).toLongLong();
+        if (!item.isReceived && !kind.data.isEmpty())
+            size += ::valueOf(db, kind, item.row.id, "length(" + kind.data + ")").toLongLong();
     }
     return size;
 }

@@ -147,7 +147,7 @@ void append(KavettaM &w, int DBID) {
 const Opens documents({Entry::Document, Entry::Note}, view, edit, append);
 
 const HoldsObject viewer([](const Ui_Kavetta &gui) -> Page {
-    return {.widget = gui.stabDocView, .read = readToView, .type = Entry::Document};
+    return {.widget = gui.stabDocView, .editor = gui.txtDocViewer, .read = readToView, .type = Entry::Document};
 });
 const HoldsObject editor([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabDocEdit,

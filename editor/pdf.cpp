@@ -118,9 +118,8 @@ void keepHeadings(QTextDocument &pages) {
 QByteArray storedText(KavettaM &w, int DBID) {
     const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
     const Kind &kind = kindOf(item ? itemType(item) : int(Entry::Document));
-    if (kind.html.isEmpty()) return {};
-    const QString sql = QString("select %1 from %2 where %3=:DBID").arg(kind.html, kind.table, kind.key);
-    return Database(w.DBName).value(sql, {{"DBID", DBID}}).toByteArray();
+    Database db(w.DBName);
+    return kind.html.isEmpty() ? QByteArray() : valueOf(db, kind, DBID, kind.html).toByteArray();
 }
 
 void writeWebPage(KavettaM &w) {

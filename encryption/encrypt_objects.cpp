@@ -139,12 +139,8 @@ QVector<Part> besidesText(KavettaM &w, Database &db, const Page &page) {
 void offerToDecrypt(KavettaM &w, Database &db, const Page &page, NewValues &values) {
     const int DBID = openObject(page.widget);
     if (!page.encrypt || DBID <= 0) return;
-    const auto valueOf = [&](const Part &part, const QString &what) {
-        const QString sql = QString("select %1 from %2 where %3=:DBID").arg(what, part.kind->table, part.kind->key);
-        return db.value(sql, {{"DBID", part.DBID}});
-    };
     const auto isClosed = [&](const Part &part, const QString &column) {
-        return Encrypt::isEncrypted(valueOf(part, "substr(" + column + ", 1, 11)").toByteArray());
+        return Encrypt::isEncrypted(valueOf(db, *part.kind, part.DBID, "substr(" + column + ", 1, 11)").toByteArray());
     };
     if (const Part text = {&kindOf(page.type), DBID}; !isClosed(text, text.kind->html)) return;
 
@@ -155,14 +151,14 @@ void offerToDecrypt(KavettaM &w, Database &db, const Page &page, NewValues &valu
         part.columns.erase(std::remove_if(part.columns.begin(), part.columns.end(), isOpen), part.columns.end());
         if (part.columns.isEmpty()) continue;
         closed << part;
-        names << valueOf(part, part.kind->names[0]).toString().toHtmlEscaped();
+        names << valueOf(db, *part.kind, part.DBID, part.kind->names[0]).toString().toHtmlEscaped();
     }
     if (closed.isEmpty() || !ask(w, GetMsgHTML(4650) + firstLines(names))) return;
 
     const BusyCursor busy;
     for (const Part &part : qAsConst(closed))
         for (const QString &column : part.columns) {
-            const QByteArray stored = valueOf(part, column).toByteArray();
+            const QByteArray stored = valueOf(db, *part.kind, part.DBID, column).toByteArray();
             if (column != part.kind->html) {
                 if (const auto data = Decrypt::DecryptData(w, stored)) values.add(part, column, *data);
             } else if (const auto text = Decrypt::DecryptText(w, part.DBID, stored)) {

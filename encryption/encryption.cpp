@@ -102,8 +102,7 @@ QString Encrypt::passwordOf(KavettaM &w, const QByteArray &stored) {
 
 QString Encrypt::passwordOf(KavettaM &w, Database &db, int DBID, int IDType) {
     const Kind &kind = kindOf(IDType);
-    const QString sql = QString("select %1 from %2 where %3=:DBID").arg(kind.html, kind.table, kind.key);
-    const QByteArray stored = db.value(sql, {{"DBID", DBID}}).toByteArray();
+    const QByteArray stored = valueOf(db, kind, DBID, kind.html).toByteArray();
     return IDType == Entry::Email && !isEncrypted(stored) ? w.PasswdPublic : passwordOf(w, stored);
 }
 

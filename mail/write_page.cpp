@@ -43,22 +43,16 @@ int besides(KavettaM &w, int DBID) {
 // What is stored of a mail that is being written
 struct Letter {
     QString subject, sender, to, cc;  // the sender is the address of an account, or nobody
-    QString html, words;
-    int size;
-    std::function<void()> storeFiles = [] {};
+    Encrypt::PageText text;
 };
 
 Letter letterOnPage(KavettaM &w, Database &db) {
     const Ui_Kavetta &gui = w.KVGui;
-    const Encrypt::PageText text = Encrypt::textOf(w, db, gui.stabEmailSend);
     return {.subject = gui.txtEmailSendSubject->text(),
             .sender = gui.cbxEmailSender->currentData(TypeRole).toString(),
             .to = w.ComboBox2List(gui.cbxEmailSendTo),
             .cc = w.ComboBox2List(gui.cbxEmailSendCc),
-            .html = text.html,
-            .words = text.words,
-            .size = text.size,
-            .storeFiles = text.storeFiles};
+            .text = Encrypt::textOf(w, db, gui.stabEmailSend)};
 }
 
 // A letter to nobody keeps its owner, and one whose account is gone its sender.
@@ -66,7 +60,7 @@ void write(const Ui_Kavetta &gui, Database &db, int DBID, const Letter &letter, 
     const QString from = gui.cbxEmailSender->itemText(accountOf(gui, letter.sender)).trimmed();
     MimePart message = multipart("alternative");
     message.add("Subject", letter.subject).add("From", from + " <" + letter.sender + ">").add("To", letter.to);
-    message.parts << textPart("plain", letter.words) << textPart("html", letter.html);
+    message.parts << textPart("plain", letter.text.words) << textPart("html", letter.text.html);
     db.run(
         "update MailObj set moBelongsToID=iif(:owner, :owner, moBelongsToID), moSizeExclAttachments=:size, "
         "moSizeInclAttachments=:size, monofAttachments=0, moMsgID='', moRStatus='R', moMStatus='N', "
@@ -74,14 +68,14 @@ void write(const Ui_Kavetta &gui, Database &db, int DBID, const Letter &letter, 
         "moSendByID=iif(:sender='', moSendByID, :sender), moReceivedByID=:first, moAttachmentIDs='0', "
         "moBodyFormat='emailhtml', moTextBody=:text, moHTMLBody=:html, moData=:data where moID=:DBID",
         {{"owner", owner},
-         {"size", letter.size},
+         {"size", letter.text.size},
          {"subject", letter.subject},
          {"to", letter.to},
          {"cc", letter.cc},
          {"sender", letter.sender},
          {"first", letter.to.section(';', 0, 0)},
-         {"text", letter.words},
-         {"html", letter.html},
+         {"text", letter.text.words},
+         {"html", letter.text.html},
          {"data", QString::fromLatin1(message.toBytes())},
          {"DBID", DBID}});
 }
@@ -92,8 +86,9 @@ QVector<Copy> writeCopy(const Ui_Kavetta &gui, Database &db, int DBID, Letter le
         const QVector<Copy> copies = copyObject(db, DBID, Entry::Email, name, parent);
         QHash<int, int> newIDs;
         for (const Copy &copy : copies) newIDs[copy.original] = copy.id;
-        letter.html = renumbered(letter.html, newIDs, Others::Stay);
-        if (Encrypt::isEncrypted(letter.html.toUtf8())) letter.words = letter.html;
+        QString &html = letter.text.html;
+        html = renumbered(html, newIDs, Others::Stay);
+        if (Encrypt::isEncrypted(html.toUtf8())) letter.text.words = html;
         const int copy = copies.first().id;
         db.update("MailObj", {"moID", copy}, {{"moSendByID", ""}});
         write(gui, db, copy, letter);
@@ -193,7 +188,7 @@ int save(KavettaM &w, int DBID) {
     db.transaction([&] {
         const int owner = ownerAmong(db, w, readAddresses(letter.to), people);
         if (!isOwn) return void(copies = writeCopy(gui, db, DBID, letter, name, besides(w, DBID)));
-        letter.storeFiles();
+        letter.text.storeFiles();
         write(gui, db, DBID, letter, owner);
     });
     for (const Object &contact : qAsConst(people)) showNew(w, contact, "_folder.png");
@@ -237,9 +232,7 @@ int Mail::CreateNewEmail(KavettaM &w, const New &mail) {
             .sender = mail.sender.isEmpty() ? gui.cbxEmailSender->itemData(account, TypeRole).toString() : mail.sender,
             .to = writeAddresses(mail.to),
             .cc = writeAddresses(mail.cc),
-            .html = html,
-            .words = wordsOf(html),
-            .size = html.size()};
+            .text = {html, wordsOf(html), html.size(), {}}};
         Database db(w.DBName);
         Object added;
         OwnText text;
@@ -247,8 +240,8 @@ int Mail::CreateNewEmail(KavettaM &w, const New &mail) {
         db.transaction([&] {
             added = addObject(db, mail.parent ? *mail.parent : placeForNew(w, Root::Contacts), Entry::Email,
                               letter.subject, {{"moBelongsToID", Root::Contacts}});
-            text = withOwnPictures(db, added.id, letter.html);
-            letter.html = text.html;
+            text = withOwnPictures(db, added.id, html);
+            letter.text.html = text.html;
             write(gui, db, added.id, letter);
             for (const File &file : mail.files) {
                 const Format format = GetFormatType(file.mimeType);
@@ -278,10 +271,8 @@ int Mail::writeOnCopy(KavettaM &w, int DBID, const Copied &copied) {
                       .sender = gui.cbxEmailSender->itemData(qMax(0, account), TypeRole).toString(),
                       .to = copied.to ? writeAddresses(*copied.to) : mail->moToList,
                       .cc = copied.cc ? writeAddresses(*copied.cc) : mail->moCcList,
-                      .html = html,
-                      .words = wordsOf(html),
-                      .size = html.size()};
-        if (text->encrypted) letter.html = Encrypt::EncryptText(html, w.PasswdPublic);
+                      .text = {html, wordsOf(html), html.size(), {}}};
+        if (text->encrypted) letter.text.html = Encrypt::EncryptText(html, w.PasswdPublic);
         const QString name = copied.name + named(letter.subject);
         const QVector<Copy> copies = writeCopy(gui, db, DBID, letter, name, copied.parent.value_or(besides(w, DBID)));
         showCopy(w, copies, text->encrypted);

@@ -36,8 +36,7 @@ int saveMedia(KavettaM &w, const MediaPage &page, int DBID) {
     if (page.modified) values << std::pair(QString(page.modified), QVariant(timeStamp()));
     // Its item is called as the file was until the user gives it another name.
     const auto &[nameColumn, name] = page.fields[0];
-    const QString stored = QString("select %1 from %2 where %3 = :DBID").arg(nameColumn, kind.table, kind.key);
-    const bool isRenamed = db.value(stored, {{"DBID", DBID}}).toString() != name->text();
+    const bool isRenamed = valueOf(db, kind, DBID, nameColumn).toString() != name->text();
     const auto store = [&](Database &db) {
         db.transaction([&] {
             if (notes.hasFiles) notes.storeFiles();

@@ -89,9 +89,7 @@ void tellExported(KavettaM &w, const QVector<Object> &objects) {
     for (const Object &object : objects) {
         const Kind &kind = kindOf(object.type);
         if (kind.data.isEmpty() || object.type == Entry::Package) continue;
-        const QString sql =
-            QString("select substr(%1, 1, 200) from %2 where %3=:id").arg(kind.data, kind.table, kind.key);
-        if (Encrypt::isEncrypted(db.value(sql, {{"id", object.id}}).toByteArray()))
+        if (Encrypt::isEncrypted(valueOf(db, kind, object.id, "substr(" + kind.data + ", 1, 200)").toByteArray()))
             closed << object.name.toHtmlEscaped();
     }
     messageHtml(w, GetMsgHTML(3028) + (closed.isEmpty() ? "" : "<br><br>" + GetMsgHTML(4101) + firstLines(closed)));
@@ -173,23 +171,12 @@ QString SaveAsPrepare(QString HTMLBody) {
 
 bool SaveBinDataAs(KavettaM &w, const QString &DirName, int DBID, int tvType, const QString &DisplayName) {
     Row file;
-    {
-        Database db(w.DBName);
-        const Values values = {{"DBID", DBID}};
-        if (isTrack(tvType))
-            file = db.row(
-                "select toFormat as format, toOrgFileName as original, toData as data from TrackObj where toID=:DBID",
-                values);
-        if (isMovie(tvType))
-            file = db.row(
-                "select voFormat as format, voOrgFileName as original, voData as data from VideoObj where voID=:DBID",
-                values);
-        if (file.isEmpty())
-            file = db.row(
-                "select binFormatType as format, binOrgFileName as original, binData as data from binObj where "
-                "binID=:DBID",
-                values);
-    }
+    for (const Kind *kind : {&kindOf(tvType), &kindOf(Entry::AnyFile)})
+        if (file.isEmpty() && !kind->data.isEmpty())
+            file =
+                Database(w.DBName).row(QString("select %1 as format, %2 as original, %3 as data from %4 where %5=:DBID")
+                                           .arg(kind->format, kind->original, kind->data, kind->table, kind->key),
+                                       {{"DBID", DBID}});
     if (file.isEmpty()) return true;
     const QString extension = tvType == Entry::Package
                                   ? GetFormatType("_kvpackage").FileExt

@@ -108,36 +108,35 @@ bool isDatabase(const QString &path) {
     return openFile(file) && file.read(15) == "SQLite format 3";
 }
 
+struct StoredFile {
+    const Kind *kind = nullptr;
+    QByteArray data;
+};
+StoredFile storedFile(Database &db, int DBID) {
+    for (const Kind &kind : allKinds())
+        if (const QVariant data = kind.data.isEmpty() ? QVariant() : valueOf(db, kind, DBID, kind.data); data.isValid())
+            return {&kind, data.toByteArray()};
+    return {};
+}
+
 // Whether the file holds something else than its object. What is encrypted by now is not uncovered again.
 bool isEdited(const KavettaM &w, int DBID, const QString &path) {
     Database db(w.DBName);
-    for (const Kind &kind : allKinds()) {
-        if (kind.data.isEmpty()) continue;
-        const QVariant stored = db.value(
-            QString("select %1 from %2 where %3=:DBID").arg(kind.data, kind.table, kind.key), {{"DBID", DBID}});
-        if (!stored.isValid()) continue;
-        return !Encrypt::isEncrypted(stored.toByteArray()) && stored.toByteArray() != readWholeFile(path);
-    }
-    return true;
+    const auto [kind, stored] = storedFile(db, DBID);
+    return !kind || (!Encrypt::isEncrypted(stored) && stored != readWholeFile(path));
 }
 
 // An object that was encrypted since it was opened stays encrypted.
 void storeEdit(KavettaM &w, const QString &path, int DBID) {
     const QByteArray bytes = readWholeFile(path);
     Database db(w.DBName);
-    for (const Kind &kind : allKinds()) {
-        if (kind.data.isEmpty()) continue;
-        const QVariant before = db.value(
-            QString("select %1 from %2 where %3=:DBID").arg(kind.data, kind.table, kind.key), {{"DBID", DBID}});
-        if (!before.isValid()) continue;
-        QVariant data = bytes;
-        if (Encrypt::isEncrypted(before.toByteArray()))
-            data = QString::fromLatin1(Encrypt::EncryptData(bytes, Encrypt::passwordOf(w, before.toByteArray())));
-        db.run(QString("update %1 set %2=:data where %3=:DBID").arg(kind.table, kind.data, kind.key),
-               {{"data", data}, {"DBID", DBID}});
-        return;
-    }
-    throw Refused("It was deleted here while another program had it open. Save it there under a new name to keep it.");
+    const auto [kind, before] = storedFile(db, DBID);
+    if (!kind)
+        throw Refused(
+            "It was deleted here while another program had it open. Save it there under a new name to keep it.");
+    const bool isSecret = Encrypt::isEncrypted(before);
+    db.update(kind->table, {kind->key, DBID},
+              {{kind->data, isSecret ? Encrypt::EncryptData(bytes, Encrypt::passwordOf(w, before)) : bytes}});
 }
 
 // What the import has stored no longer waits, so it can go.

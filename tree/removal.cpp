@@ -92,7 +92,7 @@ static QStringList textsLeftWithGaps(KavettaM &w, Database &db, const QVector<Ob
     QMap<int, QString> names;
     for (const Object &text : textsThatShow(db, pictures)) names[text.id] = text.name;
     for (const Page &page : pages(w)) {
-        if (!page.editor || !page.editor->document()->isModified()) continue;
+        if (!page.save || !page.editor || !page.editor->document()->isModified()) continue;
         for (const int picture : shownIn(page.editor->toHtml()))
             if (pictures.contains(picture))
                 names[openObject(page.widget)] = page.title ? page.title->text() : QString();

@@ -196,8 +196,7 @@ void KVTree::takeInMails(KavettaM &w) {
 static QString nameNow(Database &db, const Object &added) {
     const Kind &kind = kindOf(added.type);
     if (kind.names.isEmpty()) return added.name;
-    const QString sql = QString("select %1 from %2 where %3=:id").arg(kind.names.first(), kind.table, kind.key);
-    const QString name = db.value(sql, {{"id", added.id}}).toString();
+    const QString name = valueOf(db, kind, added.id, kind.names.first()).toString();
     return name.isEmpty() ? added.name : name;
 }
 
