@@ -22,6 +22,7 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/reading.h"
 #include "transfer/import_files.h"
 #include "tree/copy.h"
 #include "tree/place.h"
@@ -110,7 +111,7 @@ static void insertCopies(KavettaM &w, const QList<QTreeWidgetItem *> &pictures) 
 
 void Edit::InsertImage(KavettaM &w) {
     QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
-    if (item && isImage(itemType(item))) insertCopies(w, {item});
+    if (item && isImage(itemType(item)) && readyToRead(w, {itemId(item)})) insertCopies(w, {item});
 }
 
 // Where a new picture belongs, by the editor that shows it
@@ -210,14 +211,23 @@ private:
 
 void Edit::PasteImageFromMime(KavettaM &w, const QMimeData *mimeData) {
     if (!databaseIsOpen(w)) return;
+    const bool isFromTree = mimeData->formats().value(0) == "application/x-qabstractitemmodeldatalist";
+    const auto isPicture = [](const QTreeWidgetItem *item) {
+        return isImage(itemType(item)) && itemType(item) != Entry::Image;
+    };
+    const QList<QTreeWidgetItem *> chosen = w.KVGui.tvKavetta->selectedItems();
+    QSet<int> copied;
+    for (const QTreeWidgetItem *item : chosen)
+        if (isFromTree && isPicture(item)) copied << itemId(item);
+    if (!copied.isEmpty() && !readyToRead(w, copied)) return;
     OneStep step(GetActiveEditor(w).txtEditor);
-    if (mimeData->formats().value(0) == "application/x-qabstractitemmodeldatalist") {
+    if (isFromTree) {
         QList<QTreeWidgetItem *> pictures;
         const auto insertPictures = [&] {
             if (!pictures.isEmpty()) step.add([&] { insertCopies(w, std::exchange(pictures, {})); });
         };
-        for (QTreeWidgetItem *item : w.KVGui.tvKavetta->selectedItems()) {
-            if (isImage(itemType(item)) && itemType(item) != Entry::Image) {
+        for (QTreeWidgetItem *item : chosen) {
+            if (isPicture(item)) {
                 pictures << item;
                 continue;
             }

@@ -16,6 +16,7 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/page_fields.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/reading.h"
 #include "mainwindow/web.h"
 
 namespace {
@@ -345,7 +346,7 @@ void KVObject::EncryptObj(KavettaM &w, bool ForSharing) {
     entries << objectOf(item);
     QSet<int> rewritten;
     for (const Object &entry : qAsConst(entries)) rewritten << entry.id;
-    if (!saveFirst(w, rewritten)) return;
+    if (!readyToRead(w, rewritten)) return;
 
     QStringList readable, failed;  // by name
     {

@@ -19,6 +19,7 @@
 #include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/reading.h"
 #include "mainwindow/saver.h"
 #include "tree/objects.h"
 #include "tree/stored_tree.h"
@@ -179,7 +180,7 @@ void Mail::SendMail(KavettaM &w, int DBID) {
     if (mayHaveArrived(db, DBID) && !ask(w, 4100)) return;
     if (!askPassword(w, *account, account->smtp)) return;
 
-    if (!Encrypt::EncryptForOthers(w, DBID)) return;
+    if (!readyToRead(w, {DBID}) || !Encrypt::EncryptForOthers(w, DBID)) return;
     showAnew(w);
     const QString begins = "Preparing mail and possible attachments";
     setStatus(w, "SendMail", begins);

@@ -23,6 +23,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/reading.h"
 #include "transfer/import_files.h"
 #include "tree/tree.h"
 
@@ -424,15 +425,18 @@ void storeArrived(KavettaM &w, const QString &path, const QString &name, const s
     QFile::remove(path);
 }
 
-void storeEditsOf(KavettaM &w, int DBID) {
+// At once
+static void storeEditsOf(KavettaM &w, const QSet<int> &objects) {
     for (const QString &path : w.FilesFromWatchDir.keys()) {
-        if (w.FilesFromWatchDir[path].DBID != DBID || !QFileInfo::exists(path) || !look(w, path).waits) continue;
+        const int DBID = w.FilesFromWatchDir[path].DBID;
+        if (!objects.contains(DBID) || !QFileInfo::exists(path) || !look(w, path).waits) continue;
         waitUntilWritten(w, path);
         look(w, path);
         storeEdit(w, path, DBID);
         w.FilesFromWatchDir[path].waits = false;
     }
 }
+static const HoldsNewer openFiles(storeEditsOf);
 
 int markedObject(const QString &fileName) {
     return fileName.startsWith("_tmpKV_") ? fileName.section('_', 2, 2).toInt() : 0;

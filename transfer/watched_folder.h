@@ -21,7 +21,6 @@ int refusalToWatch(const QString &folder, const QString &DBName);
 // Objects that are open in other programs. What is saved there comes back into them. Their files lie in the temporary
 // folder, which is watched, too: others may write to the user's.
 void watchExport(KavettaM &w, const QString &path, int DBID);
-void storeEditsOf(KavettaM &w, int DBID);  // at once; throws when that fails
 
 // For a file that the program itself made in its temporary folder, whatever its name.
 void importWhenWritten(KavettaM &w, const QString &path);
