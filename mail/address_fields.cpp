@@ -20,8 +20,6 @@ namespace {
 
 // Nobody stands in a list twice, but two people may share an address.
 void add(KavettaM &w, QComboBox *box, const QVector<Address> &people) {
-    Database db(w.DBName);
-    const QSet<QString> known = knownAddresses(db);
     QMultiHash<QString, int> listed;
     for (int i = 0; i < box->count(); ++i) listed.insert(box->itemData(i, TypeRole).toString().toLower(), i);
     for (const Address &person : people) {
@@ -38,7 +36,13 @@ void add(KavettaM &w, QComboBox *box, const QVector<Address> &people) {
         listed.insert(address, last);
         box->addItem(person.name, -1);
         box->setItemData(last, person.address, TypeRole);
-        box->setItemData(last, !known.contains(address), IsUnknownRole);
+    }
+    QHash<QString, int> times;
+    for (int i = 0; i < box->count(); ++i) ++times[box->itemText(i).toCaseFolded()];
+    for (int i = 0; i < box->count(); ++i) {
+        const Address person{box->itemText(i), box->itemData(i, TypeRole).toString()};
+        box->setItemData(i, times[person.name.toCaseFolded()] > 1 || w.Contacts->needsAddress(person),
+                         NeedsAddressRole);
     }
 }
 
@@ -166,8 +170,10 @@ QString Mail::postalAddress(KavettaM &w, const Address &person) {
 
 void DB::ReadInMailContacts(KavettaM &w) {
     QStringList contacts, fullNames;
-    for (const Row &row : Database(w.DBName).rows("select mcNickName, mcMailAddress, mcFirstName || ' ' || mcLastName "
-                                                  "as fullName from MailContacts")) {
+    Database db(w.DBName);
+    w.Contacts = std::make_shared<AddressBook>(db);
+    for (const Row &row : db.rows("select mcNickName, mcMailAddress, mcFirstName || ' ' || mcLastName "
+                                  "as fullName from MailContacts")) {
         QString address = row["mcMailAddress"].toString();
         if (address.indexOf('<') > 0) address.remove(0, address.indexOf('<'));
         while (address.startsWith('<')) address.remove(0, 1);

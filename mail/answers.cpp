@@ -44,7 +44,8 @@ void Mail::Reply(KavettaM &w, int DBID) {
                                       [](const Address &person) { return !isMailAddress(person.address); });
     if (writer.isEmpty() && !mail->moSendByID.trimmed().isEmpty()) writer = {{mail->moSendByID, mail->moSendByID}};
     for (Address &person : writer)
-        if (const auto contact = GetContactByEmailAddress(db, person.address, person.name))
+        if (const auto contact =
+                GetContactByEmailAddress(db, person.address, isNameless(person) ? mail->owner : person.name))
             person = {contact->NickName, contact->MailAddress};
     const auto isUser = [&](const Address &person) { return findAccount(db, person.address).has_value(); };
     QVector<Address> to = without(readAddresses(mail->moToList), isUser);

@@ -89,15 +89,38 @@ static const Values notesOfUnknown = {{"received", QString(autoAdded)}, {"sent",
 
 bool isKnown(const ContactRecord &contact) { return contact.Notes != autoAdded && contact.Notes != autoAddedBySending; }
 
-QSet<QString> knownAddresses(Database &db) {
-    QSet<QString> known;
-    db.each("select lower(trim(mcMailAddress)) from MailContacts where mcNotes not in (:received, :sent)",
-            notesOfUnknown, [&](const QSqlQuery &row) { known << row.value(0).toString(); });
-    return known;
+AddressBook::AddressBook(Database &db) {
+    db.each("select mcMailAddress, mcNickName, iif(mcNotes in (:received, :sent), mcNotes, '') from MailContacts",
+            notesOfUnknown, [&](const QSqlQuery &row) {
+                const QString address = plainAddress(row.value(0).toString());
+                if (address.isEmpty()) return;
+                const ContactRecord contact{.NickName = row.value(1).toString(), .Notes = row.value(2).toByteArray()};
+                contacts[address] << contact;
+                if (!isKnown(contact)) return;  // his address stands beside his name anyway
+                const QString name = spelled(contact.NickName);
+                const auto same = addresses.find(name);
+                if (same == addresses.end())
+                    addresses.insert(name, address);
+                else if (*same != address)
+                    same->clear();
+            });
 }
 
-QString shownName(const ContactRecord &contact) {
-    return isKnown(contact) ? contact.NickName : withAddress(contact.NickName, contact.MailAddress);
+const ContactRecord *AddressBook::find(const Address &person) const {
+    const auto sharing = contacts.find(plainAddress(person.address));
+    return sharing == contacts.end() ? nullptr : whoIsCalled(*sharing, person.name);
+}
+
+bool AddressBook::needsAddress(const Address &person) const {
+    const ContactRecord *contact = find(person);
+    const QString address = plainAddress(person.address);
+    return !contact || !isKnown(*contact) || addresses.value(spelled(person.name), address) != address;
+}
+
+QString AddressBook::shownName(const Address &person) const {
+    const ContactRecord *contact = find(person);
+    const Address shown{contact ? contactName(contact->NickName) : QString(), person.address};
+    return needsAddress(shown) ? withAddress(shown.name, shown.address) : shown.name;
 }
 
 // A stranger may call himself like somebody else: he is meant only when nobody else can be.

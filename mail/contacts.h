@@ -1,7 +1,7 @@
 #pragma once
 
 #include <QByteArray>
-#include <QSet>
+#include <QHash>
 #include <QString>
 #include <optional>
 
@@ -37,8 +37,20 @@ QString contactName(QString name);
 inline const QByteArray autoAdded = "Auto added by Kavetta during receive of email, remove if unwanted.",
                         autoAddedBySending = "Auto added by Kavetta during send of email, remove if unwanted.";
 bool isKnown(const ContactRecord &contact);
-QSet<QString> knownAddresses(Database &db);       // of all others, in small letters
-QString shownName(const ContactRecord &contact);  // with the address of somebody who isn't known
+
+// All contacts, read at once, for pages and lists that name people
+class AddressBook {
+public:
+    explicit AddressBook(Database &db);
+    // Whether the name alone doesn't tell who it is: the user doesn't know him, or others are called so, too.
+    bool needsAddress(const Address &person) const;
+    QString shownName(const Address &person) const;  // as the contact is called, with the address where it is needed
+
+private:
+    const ContactRecord *find(const Address &person) const;
+    QHash<QString, QVector<ContactRecord>> contacts;  // by address
+    QHash<QString, QString> addresses;                // by name; empty for one that several people have
+};
 
 // Stores a new contact, below the contacts' root unless told. Whoever wants no second one for an address looks first.
 Object AddContact(Database &db, ContactRecord contact, int parent = Root::Contacts);

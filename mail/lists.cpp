@@ -35,7 +35,7 @@ public:
     QTreeWidgetItem *find(const ListedMail &mail, const QString &person) {
         const QString year = mail.date.left(4), month = mail.date.mid(5, 3), day = mail.date.mid(9, 2);
         QTreeWidgetItem *date = group(group(group(top, year, year), month, month), day, day);
-        QTreeWidgetItem *found = group(date, mail.address.toLower(), person);
+        QTreeWidgetItem *found = group(date, person, person);
         found->setData(0, IdRole, -1);
         return found;
     }
@@ -50,29 +50,23 @@ private:
     QHash<std::pair<QTreeWidgetItem *, QString>, QTreeWidgetItem *> made;
 };
 
-QHash<QString, QString> namesByAddress(Database &db) {
-    QHash<QString, QString> names;
-    const QSet<QString> known = knownAddresses(db);
-    for (const Row &contact :
-         db.rows("select lower(trim(mcMailAddress)) as address, mcNickName from MailContacts order by mcID desc")) {
-        const QString address = contact["address"].toString(), name = contactName(contact["mcNickName"].toString());
-        names[address] = known.contains(address) ? name : withAddress(name, address);
-    }
-    return names;
-}
-
 void fill(KavettaM &w, QTreeWidget *view, const MailList &list, const QString &mails, const QString &timeItems) {
     Database db(w.DBName);
-    QHash<QString, QString> names = namesByAddress(db);
-    names[""] = list.box == MailList::Inbox ? "Unknown sender" : "Nobody";
+    const AddressBook book(db);
+    QHash<QString, QString> names;
+    const auto nameOf = [&](const Address &person) {
+        if (person.address.isEmpty()) return QString(list.box == MailList::Inbox ? "Unknown sender" : "Nobody");
+        QString &name = names[person.address + '\n' + person.name];
+        if (name.isEmpty()) name = book.shownName(person);
+        return name;
+    };
     const auto top = [&](const QString &text, const QVector<ListedMail> &rows) {
         auto *item = new ListItem({text});
         item->setData(0, IdRole, -1);
         item->setData(0, TypeRole, -1);
         Groups groups(item);
         for (const ListedMail &mail : rows) {
-            auto *row =
-                new ListItem(groups.find(mail, names.value(mail.address.toLower(), mail.address)), {mail.subject});
+            auto *row = new ListItem(groups.find(mail, nameOf(mail.person)), {mail.subject});
             row->setData(0, IdRole, mail.DBID);
             row->setData(0, TypeRole, Entry::Email);
         }

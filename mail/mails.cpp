@@ -19,13 +19,24 @@ static int cutPeople(QString &list) {
 std::optional<MailRecord> readMail(Database &db, int DBID) {
     const Row row = db.row(
         "select moID, moMStatus, moSubject, moDateSend, moDateReceived, moToList, moCcList, moSendByID, "
-        "moReceivedByID, moTextBody, moHTMLBody, moMsgID from MailObj where moID=:DBID limit 1",
+        "moReceivedByID, moTextBody, moHTMLBody, moMsgID, (select mcNickName from MailContacts where "
+        "mcID=moBelongsToID) as owner "
+        "from MailObj where moID=:DBID limit 1",
         {{"DBID", DBID}});
     if (row.isEmpty()) return {};
-    MailRecord mail{row["moID"].toInt(),          row["moMStatus"].toString(),      row["moSubject"].toString(),
-                    row["moDateSend"].toString(), row["moDateReceived"].toString(), row["moToList"].toString(),
-                    row["moCcList"].toString(),   row["moSendByID"].toString(),     row["moReceivedByID"].toString(),
-                    row["moTextBody"].toString(), row["moHTMLBody"].toString(),     row["moMsgID"] == cameInPackage};
+    MailRecord mail{row["moID"].toInt(),
+                    row["moMStatus"].toString(),
+                    row["moSubject"].toString(),
+                    row["moDateSend"].toString(),
+                    row["moDateReceived"].toString(),
+                    row["moToList"].toString(),
+                    row["moCcList"].toString(),
+                    row["moSendByID"].toString(),
+                    row["moReceivedByID"].toString(),
+                    row["moTextBody"].toString(),
+                    row["moHTMLBody"].toString(),
+                    row["owner"].toString(),
+                    row["moMsgID"] == cameInPackage};
     if (mail.isReceived()) {
         mail.otherTo = cutPeople(mail.moToList);
         mail.otherCc = cutPeople(mail.moCcList);
@@ -60,10 +71,12 @@ static QVector<ListedMail> listed(Database &db, const MailList &list, const QStr
     QVector<ListedMail> found;
     const QString sql = QString("select %1, %3 as date from %2 where %3 between :from and :to%4 order by %3");
     db.each(sql.arg(columns, table, date, condition), values, [&](const QSqlQuery &row) {
-        QString address = row.value("address").toString();
-        if (list.box == MailList::Outbox) address = address.section(',', -1);  // "Ann,ann@x.org"
+        Address person{row.value("name").toString(), row.value("address").toString()};
+        if (list.box == MailList::Outbox)  // "Ann,ann@x.org"
+            person = {person.address.section(',', 0, -2), person.address.section(',', -1)};
+        person.address = person.address.trimmed();
         const QString subject = row.value("subject").toString().remove('\n').trimmed();
-        found << ListedMail{row.value("id").toInt(), subject, address.trimmed(), row.value("date").toString().left(11)};
+        found << ListedMail{row.value("id").toInt(), subject, person, row.value("date").toString().left(11)};
     });
     return found;
 }
@@ -75,9 +88,12 @@ QVector<ListedMail> listMails(Database &db, const MailList &list) {
         return listed(db, list, "moID as id, moSubject as subject, moReceivedByID as address", "MailObj", "moDateSend",
                       isOwn + "'S'", packed);
     const QString date = list.byDateOfSender ? "moDateSend" : "moDateReceived";
-    const QString from = "moID as id, iif(moSubject = '', moDisplayName, moSubject) as subject, moSendByID as address";
-    if (list.readStatus.isEmpty()) return listed(db, list, from, "MailObj", date, isOwn + "'R'", packed);
-    return listed(db, list, from, "MailObj", date, isOwn + "'R' and moRStatus=:status",
+    const QString from =
+                      "moID as id, iif(moSubject = '', moDisplayName, moSubject) as subject, moSendByID as address, "
+                      "mcNickName as name",
+                  table = "MailObj left join MailContacts on mcID=moBelongsToID";
+    if (list.readStatus.isEmpty()) return listed(db, list, from, table, date, isOwn + "'R'", packed);
+    return listed(db, list, from, table, date, isOwn + "'R' and moRStatus=:status",
                   packed + Values{{"status", list.readStatus}});
 }
 
@@ -86,6 +102,7 @@ QVector<ListedMail> listTimeItems(Database &db, const MailList &list) {
         return listed(db, list, "timID as id, timSubject as subject, timReceivedByID as address", "TIMObj",
                       "timDateSend", " and timToList like '%@%'");
     // Those that the user has planned for himself were received from nobody.
-    return listed(db, list, "timID as id, timSubject as subject, timSendByID as address", "TIMObj", "timDateReceived",
+    return listed(db, list, "timID as id, timSubject as subject, timSendByID as address, mcNickName as name",
+                  "TIMObj left join MailContacts on mcID=timBelongsToID", "timDateReceived",
                   " and trim(timSendByID)!=''");
 }

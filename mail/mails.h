@@ -5,6 +5,8 @@
 #include <QVector>
 #include <optional>
 
+#include "mail/addresses.h"
+
 class Database;
 
 // A stored mail. Its files are objects that belong to it.
@@ -16,6 +18,7 @@ struct MailRecord {
     QString moSendByID;          // the sender's address
     QString moReceivedByID;      // of a received mail the address it came to, of others the first recipient
     QString moTextBody, moHTMLBody;
+    QString owner;                 // the name of the contact that it belongs to
     bool isPacked = false;         // it came in a package, and nobody has sent it to the user
     int otherTo = 0, otherCc = 0;  // people whom a received mail names beyond those in the lists
 
@@ -32,7 +35,9 @@ void setMayHaveArrived(Database &db, int DBID, bool may);
 // One line of the inbox or the outbox
 struct ListedMail {
     int DBID;
-    QString subject, address, date;
+    QString subject;
+    Address person;  // who wrote it, or who gets it
+    QString date;
 };
 struct MailList {
     enum Box { Inbox, Outbox } box;

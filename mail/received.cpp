@@ -256,7 +256,7 @@ int Received::Inbox::contactOf(const Address &sender) {
     const QString unknown = "Unknown sender", MailAddress = sender.address.toLower();
     std::optional<ContactRecord> contact;
     if (!MailAddress.isEmpty())
-        contact = GetContactByEmailAddress(db, MailAddress);
+        contact = GetContactByEmailAddress(db, MailAddress, sender.name);
     else if (const int id = db.value("select mcID from MailContacts where mcNickName = :name and mcMailAddress = ''",
                                      {{"name", unknown}})
                                 .toInt())

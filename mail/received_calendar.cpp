@@ -61,7 +61,8 @@ QString answerText(const CalendarEvent &event, const TimeItem &meeting, const QS
 
 void Received::Inbox::storeCalendar(const Mail &mail, int contact, const QString &toList) {
     const Message &message = mail.message;
-    const QString name = shownName(*readContact(db, contact)), sender = message.sender.address.toLower();
+    const QString sender = message.sender.address.toLower(),
+                  name = AddressBook(db).shownName({readContact(db, contact)->NickName, sender});
     const Zone zone = Zone::of(db);
     CalendarEvent event;
     try {

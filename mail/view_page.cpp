@@ -102,8 +102,7 @@ Fill read(KavettaM &w, int DBID) {
     } catch (const Database::Locked &) {  // it can be read all the same
     }
     const TextWithPictures page = readPictures(w, Mail::SetImagesForEmail(text->html));
-    const auto sender = GetContactByEmailAddress(db, mail->moSendByID);
-    const QString from = sender ? shownName(*sender) : withAddress({}, mail->moSendByID);
+    const QString from = AddressBook(db).shownName({mail->owner, mail->moSendByID});
     return [&w, &gui, mail = *mail, from, page, words = text->plain] {
         show(w, mail, from);
         if (!page.html.isEmpty()) return showHtml(gui.txtEmailViewer, page);

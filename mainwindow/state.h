@@ -14,6 +14,7 @@
 #include "core/objects.h"
 #include "core/spelling.h"
 
+class AddressBook;
 class DownloadWait;
 class Player;
 class Recording;
@@ -100,6 +101,7 @@ struct MainState {
     int FindDirection = 0;
     QString EditFindStr;
     QPointer<QCompleter> mcCompleter;  // the contacts, for fields that take an address
+    std::shared_ptr<const AddressBook> Contacts;  // and for pages that name people
     int ImageIsRotated = 0;            // quarter turns that the shown picture has and the stored one lacks
     QSize ImageFits;                   // the room that the shown picture was fitted to; null after zooming
     bool flgRubberBand = false;

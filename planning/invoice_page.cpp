@@ -244,11 +244,13 @@ Customer customerOf(Database &db, const InvoiceRecord &invoice) {
     return {{invoice.invForMailID, invoice.invForMailID}};
 }
 
-void showCustomer(const Ui_Kavetta &gui, const Customer &customer) {
+void showCustomer(const KavettaM &w, const Customer &customer) {
+    const Ui_Kavetta &gui = w.KVGui;
     gui.cbxCreateInvoiceFor->setWhatsThis(QString::number(customer.DBID));
     if (customer.person.address.isEmpty()) return;
     gui.cbxCreateInvoiceFor->addItem(customer.person.name, customer.DBID);
     gui.cbxCreateInvoiceFor->setItemData(0, customer.person.address, TypeRole);
+    gui.cbxCreateInvoiceFor->setItemData(0, w.Contacts->needsAddress(customer.person), NeedsAddressRole);
 }
 
 Fill read(KavettaM &w, int DBID) {
@@ -277,10 +279,10 @@ Fill read(KavettaM &w, int DBID) {
         if (!isIssued) calculate(*invoice);
     } catch (const Failure &) {  // the user will hear of it when he saves
     }
-    return [&gui, invoice = *invoice, customer, name, introduction, isIssued, look] {
+    return [&w, &gui, invoice = *invoice, customer, name, introduction, isIssued, look] {
         show(gui, invoice);
         showHtml(gui.txtCreateInvoiceIntroText, introduction);
-        showCustomer(gui, customer);
+        showCustomer(w, customer);
         setTemplate(gui, invoice.invTemplateID, name);
         gui.txtInvoiceViewer->setProperty(Issued, isIssued ? contents(readPage(gui)) : QVariant());
         if (isIssued) return showHtml(gui.txtInvoiceViewer, *look);
@@ -341,7 +343,7 @@ bool isComplete(KavettaM &w) {
     const bool isTaken = Mail::takeTyped(gui.txtCreateInvoiceFor);
     InvoiceRecord invoice = readPage(gui);
     if (invoice.invForMailID.isEmpty() && !isAsIssued(gui)) {
-        isTaken ? message(w, 3004) : gui.txtCreateInvoiceFor->setFocus();
+        isTaken ? message(w, 3004) : writeIn(w, gui.txtCreateInvoiceFor);
         return false;
     }
     const Lacks lacks = recalculate(w, invoice);

@@ -873,6 +873,18 @@ void Mails::listsByDayAndPerson() {
     QCOMPARE(gui().txtEmailViewFrom->text(), "Ann <eve@example.com>");
     view(receive("ann@example.org", "Lunch", "", "2024_Mar_07_09:05"));
     QCOMPARE(gui().txtEmailViewFrom->text(), "Ann");
+
+    int carlo = 0;  // he and his wife share an address
+    for (const char *name : {"Maria", "Carlo"}) {
+        Database file(database);
+        carlo = AddContact(file, {.NickName = name, .MailAddress = "rossi@example.org"}).id;
+    }
+    const int his = receive("rossi@example.org", "Dinner", "", "2024_Mar_07_09:05");
+    db().run("update MailObj set moBelongsToID=:carlo where moID=:his", {{"carlo", carlo}, {"his", his}});
+    view(his);
+    QCOMPARE(gui().txtEmailViewFrom->text(), "Carlo");
+    gui().btnEmailInboxShowAll->click();
+    QVERIFY(tell(gui().tvInbox).contains("\nCarlo\nDinner\n"));
 }
 
 void Mails::aProgramThatDiesLeavesTheWindowUsable() {

@@ -101,6 +101,25 @@ private slots:
         QVERIFY(!GetContactByEmailAddress(db, "nn@x.org"));
     }
 
+    void peopleOfOneNameAreToldApart() {
+        Database db(file);
+        const std::pair<const char *, const char *> contacts[] = {{"peter", "p@one.org"},
+                                                                  {"Peter", "p@two.org"},
+                                                                  {"Zoe", "zoe@x.org"},
+                                                                  {"Maria", "rossi@x.org"},
+                                                                  {"Carlo", "rossi@x.org"}};
+        for (const auto &[name, address] : contacts) AddContact(db, {.NickName = name, .MailAddress = address});
+        AddContact(db, {.NickName = "Eve", .MailAddress = "eve@x.org", .Notes = autoAdded});
+        const AddressBook book(db);
+        const std::pair<Address, QString> cases[] = {{{"", "P@one.org"}, "peter <P@one.org>"},
+                                                     {{"", "zoe@x.org"}, "Zoe"},
+                                                     {{"", "eve@x.org"}, "Eve <eve@x.org>"},
+                                                     {{"Carlo", "rossi@x.org"}, "Carlo"},
+                                                     {{"Zoe", "new@x.org"}, "new@x.org"}};
+        for (const auto &[person, shown] : cases) QCOMPARE(book.shownName(person), shown);
+        QVERIFY(book.needsAddress({"Peter", "zoe@x.org"}));  // as a mail calls her
+    }
+
     void noNameHidesTheAddress() {
         const QString address = "m@evil.example", blanks(150, QChar(0x2800));
         const std::pair<QString, QString> cases[] = {{"Ben Boss" + blanks, "Ben Boss <m@evil.example>"},

@@ -10,7 +10,7 @@
 class TreeItem;
 
 // What column 0 of an item holds beside its text and icon
-enum ItemRole { IdRole = 32, TypeRole = 33, SourceFolderRole = 34, IsUnknownRole = 35 };
+enum ItemRole { IdRole = 32, TypeRole = 33, SourceFolderRole = 34, NeedsAddressRole = 35 };
 int itemId(const QTreeWidgetItem *item);
 int itemType(const QTreeWidgetItem *item);  // -1 when it stands for no object
 Object objectOf(const QTreeWidgetItem *item);

@@ -10,7 +10,7 @@
 #include "mainwindow/layout/objecttree.h"
 
 // A list of people that unfolds. Closed, it names them all as far as there is room, the chosen one first, and then how
-// many they are. Its tool tip adds their addresses, which stand beside the names of people whom the user doesn't know.
+// many they are. Its tool tip adds their addresses, which stand beside names that don't tell who it is.
 class PeopleBox : public QComboBox {
 public:
     explicit PeopleBox(QWidget *parent = nullptr) : QComboBox(parent) { setItemDelegate(new Row(this)); }
@@ -41,7 +41,7 @@ protected:
 private:
     static QString shown(const QModelIndex &person) {
         const QString name = person.data().toString();
-        return person.data(IsUnknownRole).toBool() ? withAddress(name, person.data(TypeRole).toString()) : name;
+        return person.data(NeedsAddressRole).toBool() ? withAddress(name, person.data(TypeRole).toString()) : name;
     }
 
     struct Row : QStyledItemDelegate {
