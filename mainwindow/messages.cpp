@@ -155,6 +155,12 @@ TellsOnlyOne::~TellsOnlyOne() {
     if (!text.isEmpty()) w.statusBar()->showMessage(text, 10000);
 }
 
+QString aboutFiles(const QString &said, const QStringList &files) {
+    QStringList lines;
+    for (const QString &file : files) lines << file.toHtmlEscaped();
+    return lines.isEmpty() ? QString() : "<br><br>" + said + firstLines(lines);
+}
+
 bool databaseIsOpen(KavettaM &w) {
     if (!w.DBOpenWentFine) message(w, 3016);
     return w.DBOpenWentFine;

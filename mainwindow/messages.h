@@ -40,6 +40,8 @@ void letShow(QLineEdit *password);
 
 // Lines for the end of a message, and how many more there are when they are too many to read
 QString firstLines(const QStringList &htmlLines, const QString &lineBreak = "<br>");
+// The same for files, below what is said of them; nothing when there are none
+QString aboutFiles(const QString &said, const QStringList &files);
 
 // Commands for the tree are for its current item and what lies below. What to say when others are selected, too; empty
 // otherwise.

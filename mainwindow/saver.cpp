@@ -64,6 +64,18 @@ void Saver::waitUntilFree() {
     LongWork(w).run([&] { waitFor(w.DBName); });
 }
 
+void Saver::patiently(const std::function<void()> &write) {
+    const QDeadlineTimer time(longestWait);
+    for (;;) {
+        waitUntilFree();
+        try {
+            return write();
+        } catch (const Database::Locked &) {
+            if (time.hasExpired()) throw;
+        }
+    }
+}
+
 void Saver::look() {
     savePages();
     try {

@@ -1,7 +1,10 @@
 #include <fcntl.h>
+#include <signal.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <QTextBlock>
+#include <future>
 
 #include "core/kinds.h"
 #include "core/names.h"
@@ -492,6 +495,65 @@ private slots:
                 found << QString(row.level, ' ') + row.name;
         QCOMPARE(found, QStringList({" /a", "  song 9.txt", "  Song 10.txt", "  /b", "   /c", "  /d"}));
         QVERIFY(gui().tabMainR->isVisible() && !w().flgImportDirIsRunning);
+    }
+
+    // Whoever reads that a folder came in may delete it.
+    void aFolderComesInWholeOrSaysWhatIsMissing_data() {
+        QTest::addColumn<QString>("hindrance");
+        QTest::addColumn<bool>("isWhole");
+        QTest::newRow("another program writes for long") << "lock" << true;
+        QTest::newRow("another program writes for ever") << "lock" << false;
+        QTest::newRow("the disk is full") << "disk" << false;
+    }
+    void aFolderComesInWholeOrSaysWhatIsMissing() {
+        QFETCH(QString, hindrance);
+        QFETCH(bool, isWhole);
+        const QTemporaryDir disk;
+        const int all = 45;
+        for (int i = 1; i <= all; ++i) {
+            QFile file(disk.filePath(QString("Photo %1.txt").arg(i)));
+            QVERIFY(file.open(QIODevice::WriteOnly) && file.write(QByteArray(100'000, 'x')) > 0);
+        }
+        const auto stored = [&] {
+            return db().value("select count(*) from binObj where binDisplayName like 'Photo%'").toInt();
+        };
+        const QScopedValueRollback<int> patience(Saver::longestWait, isWhole ? 30'000 : 100);
+        rlimit limit;
+        QCOMPARE(getrlimit(RLIMIT_FSIZE, &limit), 0);
+        signal(SIGXFSZ, SIG_IGN);
+        std::promise<void> over;
+        std::future<void> other;
+        const QObject here;
+        connect(gui().pbarKavetta, &QProgressBar::valueChanged, &here, [&](int done) {
+            if (done < 20 || other.valid()) return;
+            std::promise<void> begun;
+            other = std::async(std::launch::async, [&, end = over.get_future()] {
+                Database file(database);
+                if (hindrance == "lock") {
+                    file.command("begin immediate");
+                } else {
+                    const rlimit full = {rlim_t(QFileInfo(database).size() + 500'000), limit.rlim_max};
+                    setrlimit(RLIMIT_FSIZE, &full);
+                }
+                begun.set_value();
+                end.wait_for(std::chrono::seconds(isWhole ? 7 : 60));
+            });
+            begun.get_future().wait();
+        });
+        choose(Root::Documents);
+        DialogAnswers dialogs({disk.path(), "yes", "ok"});
+        gui().actionImportDirectoryStructure->trigger();
+        over.set_value();
+        other.wait();
+        setrlimit(RLIMIT_FSIZE, &limit);
+        const QString said = dialogs.said.last();
+        QCOMPARE(stored() == all, isWhole);
+        QCOMPARE(said.contains("successfully"), isWhole);
+        if (isWhole) return;
+        QVERIFY(stored() >= 20);
+        QVERIFY2(said.contains(QString("Photo %1.txt").arg(stored() + 1)), qPrintable(said));
+        QVERIFY2(!said.contains(QString("Photo %1.txt").arg(stored())), qPrintable(said));
+        QVERIFY2(said.contains(QString("and %1 more").arg(all - stored() - 12)), qPrintable(said));
     }
 };
 

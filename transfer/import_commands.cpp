@@ -9,9 +9,11 @@
 #include "core/kinds.h"
 #include "core/paths.h"
 #include "encryption/encryption.h"
+#include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/saver.h"
 #include "transfer/import_files.h"
 #include "transfer/merge_package.h"
 #include "tree/place.h"
@@ -76,6 +78,7 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
     }
 
     std::optional<BusyCursor> busy(std::in_place);
+    Saves->waitUntilFree();
     QHash<QString, int> places;  // by ending, and now: while much is stored, nobody else can read the database
     if (parent == itsOwnPlace)
         for (const QString &file : vFileList)
@@ -119,16 +122,30 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
     QVector<int> ids;
     ObjectTree *tree = KVGui.tvKavetta;
     for (int next = 0; next < vFileList.size();) {
-        // Every commit waits for the disk, so small files share one.
-        together.clear();
-        if (isSmall(vFileList[next]))
-            db.transaction([&] {
-                const QDeadlineTimer time(200);
-                do storeFile(vFileList[next++]);
-                while (next < vFileList.size() && isSmall(vFileList[next]) && !time.hasExpired());
+        const int first = next;
+        const QStringList refusedBefore = refused, reasonsBefore = reasons;
+        try {
+            Saves->patiently([&] {
+                next = first;
+                refused = refusedBefore;
+                reasons = reasonsBefore;
+                together.clear();
+                // Every commit waits for the disk, so small files share one.
+                if (isSmall(vFileList[next]))
+                    db.transaction([&] {
+                        const QDeadlineTimer time(200);
+                        do storeFile(vFileList[next++]);
+                        while (next < vFileList.size() && isSmall(vFileList[next]) && !time.hasExpired());
+                    });
+                else
+                    storeFile(vFileList[next++]);
             });
-        else
-            storeFile(vFileList[next++]);
+        } catch (Failure &failure) {  // the disk is full, say: whoever deletes the files now must know
+            failure.files = refusedBefore + vFileList.mid(first);
+            if (vFileList.size() > 1 && !flgImportDirIsRunning)
+                failure.html += aboutFiles(GetMsgHTML(3514), failure.files);
+            throw;
+        }
 
         for (const auto &[object, given, path] : qAsConst(together)) {
             const QString name = QFileInfo(path).fileName();

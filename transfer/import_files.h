@@ -10,9 +10,7 @@
 // A file of the disk as a stored object. Each import gives the new object or throws, and then nothing was stored: a
 // Refused when it lies with the file, so that others can still be imported.
 class Refused : public Failure {
-public:
     using Failure::Failure;
-    QStringList files;  // those that were refused, when several were to be imported
 };
 
 // Where the user is shown files to choose from: the folder that he used last, or else one of his own. The program works

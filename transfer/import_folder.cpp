@@ -12,6 +12,7 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/saver.h"
 #include "transfer/import_files.h"
 #include "transfer/watched_folder.h"
 #include "tree/place.h"
@@ -27,18 +28,20 @@ struct Folder {
 };
 
 // What the user must know before he deletes the folder on the disk
-struct LeftOut {
-    QStringList unreadable, tooLarge;
+struct Result {
+    int folder = -1;  // the first one in the tree
+    int objects = 0;
+    QStringList unreadable, tooLarge, waiting;  // those that wait for their turn, while it goes on
 };
 
 // Each folder stands before those in it, all in the order in which people number them: the disk keeps none, and the
 // songs of an album would play in a mess. Links to folders are not followed, and what is no ordinary file, such as a
 // pipe, would never end when read.
-void addFolders(const QString &path, int parent, QVector<Folder> &folders, LeftOut &leftOut) {
+void addFolders(const QString &path, int parent, QVector<Folder> &folders, Result &result) {
     std::error_code error;
     std::filesystem::directory_iterator entry(QFile::encodeName(path).toStdString(), error);
     if (error) {
-        leftOut.unreadable << path;
+        result.unreadable << path;
         return;
     }
     const int place = folders.size();
@@ -52,11 +55,11 @@ void addFolders(const QString &path, int parent, QVector<Folder> &folders, LeftO
         else if (file.isDir() && !file.isSymLink())
             below << file.filePath();
         else if (!file.exists() && !file.isSymLink())
-            leftOut.unreadable << file.filePath();  // Qt can't open names that are no UTF-8, and passes over them
+            result.unreadable << file.filePath();  // Qt can't open names that are no UTF-8, and passes over them
     }
     std::sort(folders[place].files.begin(), folders[place].files.end(), goesBefore);
     std::sort(below.begin(), below.end(), goesBefore);
-    for (const QString &next : below) addFolders(next, place, folders, leftOut);
+    for (const QString &next : below) addFolders(next, place, folders, result);
 }
 
 struct Filter {
@@ -81,28 +84,36 @@ struct Filter {
 // The window redraws and background programs report, but nobody clicks into a tree that is half built.
 void keepAlive() { QApplication::processEvents(QEventLoop::ExcludeUserInputEvents); }
 
-struct Result {
-    int folder = -1;  // the first one
-    int objects = 0;
-};
-
 // It stands in the tree alone.
 Object newFolder(KavettaM &w, int parent, const QString &name) {
-    Database db(w.DBName);
-    return db.transaction([&] {
-        const Object folder = {SetIDToUse(db), parent, Entry::Document, name};
-        journal(db, folder);
-        return folder;
+    Object folder;
+    w.Saves->patiently([&] {
+        Database db(w.DBName);
+        db.transaction([&] {
+            folder = {SetIDToUse(db), parent, Entry::Document, name};
+            journal(db, folder);
+        });
     });
+    return folder;
 }
 
 // Tree items are looked up anew each time: mails that arrive meanwhile rebuild the tree.
-Result importFolders(KavettaM &w, const QVector<Folder> &folders, int target, LeftOut &leftOut) {
-    Database db(w.DBName);
-    const Filter filter(readImportRules(db));
-    Result result;
+void importFolders(KavettaM &w, QVector<Folder> folders, int target, Result &result) {
+    const Filter filter = [&] {
+        Database db(w.DBName);
+        return Filter(readImportRules(db));
+    }();
+    for (Folder &folder : folders) {
+        QStringList files;
+        for (const QString &name : qAsConst(folder.files)) {
+            const QString file = QDir(folder.path).filePath(name);
+            if (filter.passes(name)) (QFileInfo(file).size() > filter.largest ? result.tooLarge : files) << file;
+        }
+        folder.files = files;
+        result.waiting += files;
+    }
     QVector<int> ids;
-    for (const Folder &folder : folders) {
+    for (const Folder &folder : qAsConst(folders)) {
         const int parent = folder.parent < 0 ? target : ids[folder.parent];
         const Object object = newFolder(w, parent, '/' + QFileInfo(folder.path).fileName());
         const int DBID = object.id;
@@ -111,32 +122,28 @@ Result importFolders(KavettaM &w, const QVector<Folder> &folders, int target, Le
         QTreeWidgetItem *item = showNew(w, object, "_folder.png");
         item->setData(0, SourceFolderRole, folder.path);
         ++result.objects;
-        QStringList files;
-        for (const QString &name : folder.files) {
-            const QString file = QDir(folder.path).filePath(name);
-            if (filter.passes(name)) (QFileInfo(file).size() > filter.largest ? leftOut.tooLarge : files) << file;
-        }
         const int together = 20;  // share the time that the disk takes for a commit, and the window still answers
-        for (int next = 0; next < files.size(); next += together) {
-            const QStringList some = files.mid(next, together);
-            result.objects += some.size();
+        for (int next = 0; next < folder.files.size(); next += together) {
+            const QStringList some = folder.files.mid(next, together);
+            const auto done = [&](const QStringList &left) {
+                result.objects += some.size() - left.size();
+                result.waiting.erase(result.waiting.begin(), result.waiting.begin() + some.size());
+            };
             try {
                 w.ImportFiles(some, false, false, DBID);
+                done({});
             } catch (const Refused &refused) {
-                result.objects -= refused.files.size();
-                leftOut.unreadable += refused.files;
+                done(refused.files);
+                result.unreadable += refused.files;
+            } catch (const Failure &failure) {
+                done(failure.files);
+                result.waiting = failure.files + result.waiting;
+                throw;
             }
             w.KVGui.pbarKavetta->setValue(result.objects);
             keepAlive();
         }
     }
-    return result;
-}
-
-QString listed(const QString &reason, const QStringList &files) {
-    QStringList lines;
-    for (const QString &file : files) lines << file.toHtmlEscaped();
-    return lines.isEmpty() ? QString() : "<br><br>" + reason + firstLines(lines);
 }
 
 }  // namespace
@@ -157,12 +164,12 @@ void KavettaM::on_actionImportDirectoryStructure_triggered(bool) {
     QElapsedTimer time;
     time.start();
     QVector<Folder> folders;
-    LeftOut leftOut;
-    addFolders(source, -1, folders, leftOut);
+    Result result;
+    addFolders(source, -1, folders, result);
     int all = 0;
     for (const Folder &folder : folders) all += 1 + folder.files.size();
 
-    Result result;
+    QString stopped;
     {
         const int target = markedPlace(*this);
         const PausedTimers paused(*this);
@@ -178,8 +185,16 @@ void KavettaM::on_actionImportDirectoryStructure_triggered(bool) {
         KVGui.pbarKavetta->show();
         on_xbtnView6_clicked();
         keepAlive();
-        result = importFolders(*this, folders, target, leftOut);
-        KVTree::SaveTreeWidget(*this);
+        try {
+            importFolders(*this, folders, target, result);
+        } catch (const Failure &failure) {
+            stopped =
+                GetMsgHTML(3515).replace("_Count_", QString::number(result.objects)).replace("_Reason_", failure.html);
+        }
+        try {
+            if (stopped.isEmpty()) KVTree::SaveTreeWidget(*this);
+        } catch (const Failure &) {  // it is saved soon, as after each change
+        }
     }
     // The user stays in the place that he chose: the next folder goes beside this one.
     if (QTreeWidgetItem *folder = KVTree::TreeViewNodeSearchByID(*this, result.folder); folder && folder->parent()) {
@@ -189,9 +204,10 @@ void KavettaM::on_actionImportDirectoryStructure_triggered(bool) {
     }
     QString seconds = QString::number(time.elapsed() / 1000.0, 'g', 12);
     if (!seconds.contains('.')) seconds += ".0";
+    const QString imported = "Imported: " + QString::number(result.objects) + " objects in " + seconds +
+                             " seconds, successfully into your Kavetta DB.";
     messageHtml(*this,
-                "Imported: " + QString::number(result.objects) + " objects in " + seconds +
-                    " seconds, successfully into your Kavetta DB." +
-                    listed("Left out, because they could not be read:", leftOut.unreadable) +
-                    listed("Left out, because they are larger than the import settings allow:", leftOut.tooLarge));
+                (stopped.isEmpty() ? imported : stopped) + aboutFiles(GetMsgHTML(3514), result.waiting) +
+                    aboutFiles("Left out, because they could not be read:", result.unreadable) +
+                    aboutFiles("Left out, because they are larger than the import settings allow:", result.tooLarge));
 }

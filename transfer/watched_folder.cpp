@@ -196,6 +196,7 @@ bool Look::isReady(const QString &path) {
 }
 
 void Look::store(const QStringList &paths, const std::function<void()> &action) {
+    if (!last && !Database::isFree(w.DBName)) return;  // the next look tries again, and nobody waits
     try {
         action();
     } catch (const Refused &reason) {
