@@ -44,12 +44,17 @@ struct Taken {
 // somebody else, as couples share an address, goes into the notes.
 Taken takeIn(Database &db, const QVector<ContactRecord> &people, int parent) {
     Taken taken;
-    QHash<QString, int> known;
-    for (const Row &contact : db.rows("select lower(trim(mcMailAddress)) as address, mcID from MailContacts"))
-        known[contact["address"].toString()] = contact["mcID"].toInt();
+    QSet<QString> known;
+    for (const Row &contact : db.rows("select lower(trim(mcMailAddress)) from MailContacts"))
+        known << contact[0].toString();
     for (ContactRecord person : people) {
         std::optional<ContactRecord> contact;
-        const auto look = [&] { contact = readContact(db, known.value(person.MailAddress.toLower(), -1)); };
+        const auto look = [&] {
+            const QString address = person.MailAddress.toLower();
+            const auto found =
+                known.contains(address) ? GetContactByEmailAddress(db, address, person.NickName) : std::nullopt;
+            contact = found ? readContact(db, found->DBID) : std::nullopt;
+        };
         const auto isSame = [&] { return contactName(contact->NickName) == contactName(person.NickName); };
         look();
         if (contact && !isSame() && Encrypt::isEncrypted(contact->Notes)) {
@@ -58,7 +63,7 @@ Taken takeIn(Database &db, const QVector<ContactRecord> &people, int parent) {
         }
         if (!contact) {
             taken.added << AddContact(db, person, parent);
-            known[person.MailAddress.toLower()] = taken.added.last().id;
+            known << person.MailAddress.toLower();
             continue;
         }
         const auto words = [](const ContactRecord &it) { return wordsOf(QString::fromUtf8(it.Notes)).simplified(); };

@@ -158,6 +158,18 @@ private slots:
         file.close();
         import();
         QCOMPARE(stored("mcNickName", "mcPhone = '7'"), "Uncle Joe\nEve May");
+
+        // A known couple with one address stays as it is.
+        for (const char *name : {"Maria", "Carlo"}) {
+            Database database = db();
+            AddContact(database, {.NickName = name, .MailAddress = "rossi@x.org", .Notes = name});
+        }
+        QVERIFY(file.open(QFile::WriteOnly));
+        for (const char *name : {"Maria", "Carlo"})
+            file.write(QByteArray("BEGIN:VCARD\r\nFN:") + name + "\r\nEMAIL:rossi@x.org\r\nTEL:8\r\nEND:VCARD\r\n");
+        file.close();
+        import();
+        QCOMPARE(stored("mcNotes", "mcMailAddress = 'rossi@x.org'"), "Maria\nCarlo");
     }
 
     void anOlderAddressWithACommaIsKept() {
