@@ -115,8 +115,10 @@ void Mail::EmailThis(KavettaM &w, QTreeWidgetItem *item) {
     const QVector<Address> people = askRecipient(w);
     if (people.isEmpty()) return;
     item = KVTree::TreeViewNodeSearchByID(w, DBID);
-    const auto subject =
-        prompt(w, GetMsgText(3081), item ? item->text(0) : "", {400, 100}, QLineEdit::Normal, GetMsgText(3080));
+    Database db(w.DBName);
+    const auto mail = readMail(db, DBID);  // in the tree, its name tells what became of it
+    const QString proposed = mail ? mail->subjectToSend() : item ? item->text(0) : QString();
+    const auto subject = prompt(w, GetMsgText(3081), proposed, {400, 100}, QLineEdit::Normal, GetMsgText(3080));
     if (!subject) return;
     w.KVGui.tvKavetta->goTo(KVTree::TreeViewNodeSearchByID(w, DBID));  // chosen to be sent, not to hold the mail
     if (!CreateNewEmail(w, {.subject = subject, .to = people})) return;

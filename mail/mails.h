@@ -9,6 +9,8 @@
 
 class Database;
 
+inline const QString noSubject = "No subject was supplied by sender";  // the subject of a received mail without any
+
 // A stored mail. Its files are objects that belong to it.
 struct MailRecord {
     int moID = -1;
@@ -23,8 +25,8 @@ struct MailRecord {
     int otherTo = 0, otherCc = 0;  // people whom a received mail names beyond those in the lists
 
     bool isReceived() const { return moMStatus == "R"; }
+    QString subjectToSend() const { return moSubject == noSubject ? QString() : moSubject; }
 };
-inline const QString noSubject = "No subject was supplied by sender";  // the subject of a received one without any
 std::optional<MailRecord> readMail(Database &db, int DBID);
 void setReadStatus(Database &db, int DBID, const QString &status);  // "U" unread, "R" read
 

@@ -267,7 +267,7 @@ int Mail::writeOnCopy(KavettaM &w, int DBID, const Copied &copied) {
         const QString html = pageWith(gui, copied.header, text->asHtml(), mail->isReceived());
         // It leaves from the account that the mail came to.
         const int account = accountOf(gui, mail->isReceived() ? mail->moReceivedByID : mail->moSendByID);
-        Letter letter{.subject = mail->moSubject == noSubject ? "" : mail->moSubject,
+        Letter letter{.subject = mail->subjectToSend(),
                       .sender = gui.cbxEmailSender->itemData(qMax(0, account), TypeRole).toString(),
                       .to = copied.to ? writeAddresses(*copied.to) : mail->moToList,
                       .cc = copied.cc ? writeAddresses(*copied.cc) : mail->moCcList,

@@ -464,6 +464,17 @@ void Mails::aMailIsAddedWithAllThatIsInIt() {
     QVERIFY(gui().txtEmailEditor->toHtml().contains("<table"));
     gui().btnSaveEmail->click();
 
+    const int sent = openObject(gui().stabEmailSend);
+    w().RepositionSentEmail(sent);
+    QCOMPARE(gui().tvKavetta->find(sent)->text(0), "SENT: Plans");
+    {
+        DialogAnswers answers({"eve@example.org", "ok"});
+        select(sent);
+        gui().actionEmailForward->trigger();
+    }
+    QCOMPARE(gui().tvKavetta->find(openObject(gui().stabEmailSend))->text(0), "Plans");
+    gui().btnSaveEmail->click();
+
     view(mail);
     gui().btnEmailViewReply->click();
     QCOMPARE(gui().txtEmailSendSubject->text(), "");  // and not what stands for none
