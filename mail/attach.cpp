@@ -1,5 +1,6 @@
 // Texts, files and pictures for the letter that is being written
 
+#include "core/belongings.h"
 #include "core/kinds.h"
 #include "core/references.h"
 #include "editor/documents.h"
@@ -13,6 +14,7 @@
 #include "mainwindow/pages.h"
 #include "mainwindow/reading.h"
 #include "mainwindow/saver.h"
+#include "transfer/watched_folder.h"
 #include "tree/copy.h"
 #include "tree/tree.h"
 
@@ -24,6 +26,22 @@ static int letterToFill(KavettaM &w) {
     if (!mail) return message(w, 3255), 0;
     return Mail::isDraft(w, *mail) || w.Saves->saveNow(page) ? openObject(page) : 0;
 }
+
+// What came or went with a mail
+static const Stays sentFiles([](KavettaM &w, int DBID) {
+    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
+    if (!item) return false;
+    const Kind &kind = kindOf(itemType(item));
+    Database db(w.DBName);
+    const int owner = valueOf(db, kind, DBID, kind.owner).toInt();
+    for (const int DBIDOfMail : {owner, item->parent() ? itemId(item->parent()) : 0}) {
+        const auto mail = readMail(db, DBIDOfMail);
+        if (!mail || Mail::isDraft(w, *mail)) continue;
+        for (const Object &file : belongingsOf(db, {{mail->moID, 0, Entry::Email, {}}}))
+            if (file.id == DBID) return true;
+    }
+    return false;
+});
 
 bool Mail::isForMails(int EntryType) {
     return QStringList({"MailObj", "DocObj", "TrackObj", "binObj"}).contains(kindOf(EntryType).table);

@@ -6,6 +6,7 @@
 #include "mail/mail_pages.h"
 #include "tests/careless_server.h"
 #include "tests/window.h"
+#include "tree/objects.h"
 #include "tree/tree.h"
 
 class Reading;
@@ -18,8 +19,14 @@ class Reading : public QObject, protected Program {
 private slots:
     void takesWhatIsNewer_data();
     void takesWhatIsNewer();
+    void keepsWhatWasSent_data();
+    void keepsWhatWasSent();
 
 private:
+    void openTextsOutside() {
+        gui().cbxOSEnvAppFileExtRelation->addItem(".txt -> /bin/true");
+        gui().btnOSEnvApply->click();
+    }
     int add(int parent, int type, const QString &name, const QByteArray &data) {
         Database file = db();
         const Object object = SaveBinData(file, parent, name, name, type, "", data);
@@ -28,6 +35,23 @@ private:
         return object.id;
     }
     void choose(int DBID) { gui().tvKavetta->goTo(gui().tvKavetta->find(DBID)); }
+    QStringList filesOf(int DBID) { return QDir(tmpDir()).entryList({QString("_tmpKV_%1_*").arg(DBID)}, QDir::Files); }
+    QString openOutside(int DBID) {  // gives the new file, or else the one that was there
+        const QStringList before = filesOf(DBID);
+        choose(DBID);
+        gui().actionView->trigger();
+        QStringList files = filesOf(DBID);
+        if (files != before)
+            for (const QString &file : before) files.removeAll(file);
+        return tmpDir() + files.value(0);
+    }
+    void write(const QString &path, const QByteArray &bytes) {  // as the other program does
+        QFile file(path);
+        QVERIFY(file.open(QFile::WriteOnly | QFile::Truncate) && file.write(bytes) == bytes.size());
+    }
+    QByteArray data(int DBID) {
+        return db().value("select binData from binObj where binID=:id", {{"id", DBID}}).toByteArray();
+    }
 };
 
 void Reading::takesWhatIsNewer_data() {
@@ -73,19 +97,15 @@ void Reading::takesWhatIsNewer() {
         QVERIFY(saveAccount(file, me));
     }
     restart();
-    gui().cbxOSEnvAppFileExtRelation->addItem(".txt -> /bin/true");
-    gui().btnOSEnvApply->click();
+    openTextsOutside();
     const int letter = Mail::CreateNewEmail(w(), {.subject = "Offer", .to = {{"Ann", "ann@x.org"}}});
     QBuffer wide;
     QImage(40, 20, QImage::Format_RGB32).save(&wide, "PNG");
     const int offer = add(letter, 600, "offer.txt", "100"), photo = add(letter, 503, "photo.png", wide.data());
 
-    choose(offer);
-    gui().actionView->trigger();
-    QFile outside(tmpDir() + QDir(tmpDir()).entryList({QString("_tmpKV_%1_*").arg(offer)}).value(0));
+    const QString outside = openOutside(offer);
     w().WatchDirTimer.stop();  // which would come too late
-    QVERIFY(outside.open(QFile::WriteOnly | QFile::Truncate) && outside.write("999"));
-    outside.close();
+    write(outside, "999");
     turnTo(w(), gui().tabImages, photo);
     gui().btnImageRotate->click();
     showPage(w(), gui().stabEmailSend);
@@ -104,6 +124,45 @@ void Reading::takesWhatIsNewer() {
         else
             QCOMPARE(picture.size(), QSize(20, 40));
     }
+}
+
+void Reading::keepsWhatWasSent_data() {
+    QTest::addColumn<QString>("status");
+    for (const char *status : {"N", "S", "R"}) QTest::newRow(status) << status;
+}
+
+void Reading::keepsWhatWasSent() {
+    QFETCH(QString, status);
+    start();
+    openTextsOutside();
+    const int letter = Mail::CreateNewEmail(w(), {.subject = "Offer"}), offer = add(letter, 600, "offer.txt", "100");
+    const QString outside = openOutside(offer);
+    db().update("MailObj", {"moID", letter}, {{"moMStatus", status}});
+    w().WatchDirTimer.start(60);
+    const auto newest = [&] {
+        return db().value("select max(binID) from binObj where binDisplayName = 'offer.txt'").toInt();
+    };
+    write(outside, "200");
+    QTRY_COMPARE(data(newest()), QByteArray("200"));
+    const int changed = newest();
+    QCOMPARE(changed == offer, status == "N");
+    if (changed != offer) QCOMPARE(itemId(gui().tvKavetta->find(changed)->parent()), int(Root::New));
+
+    // Once more, by another name: other programs have one file of each object.
+    KVObject::Rename(w(), changed, "price.txt");
+    const auto open = [] { return QDir(tmpDir()).entryList({"_tmpKV_*"}, QDir::Files); };
+    const QStringList before = open();
+    choose(changed);
+    gui().actionView->trigger();
+    QCOMPARE(open(), before);
+    write(outside, "300");
+    QTRY_COMPARE(data(changed), QByteArray("300"));
+    const QString again = openOutside(offer);
+    QCOMPARE(again == outside, status == "N");
+    QFile file(again);
+    QVERIFY(file.open(QFile::ReadOnly));
+    QCOMPARE(file.readAll(), data(offer));
+    QCOMPARE(data(offer), QByteArray(status == "N" ? "300" : "100"));
 }
 
 JOURNEY(Reading)

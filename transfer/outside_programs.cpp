@@ -138,8 +138,8 @@ void KavettaM::ShowOrPlayData(int tviType, int DBID) {
 
     // A program may have the file open already, so it is left alone while it holds the same.
     const QString mark = encrypted ? "Encrypt_" : isDatabase ? "DBData_" : "";
-    const QString path =
-        tmpDir() + exportName(DBID, mark, shown, fileEnding(object.format, object.source, object.name));
+    const QString name = exportName(DBID, mark, shown, fileEnding(object.format, object.source, object.name)),
+                  path = mark.isEmpty() ? pathForOthers(*this, DBID, name) : tmpDir() + name;
     LongWork(*this).run([&] {
         if (holds(path, object.data)) return;
         if (encrypted || isDatabase) QFile::remove(path);

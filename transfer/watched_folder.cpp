@@ -25,6 +25,7 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/reading.h"
 #include "transfer/import_files.h"
+#include "tree/copy.h"
 #include "tree/tree.h"
 
 namespace {
@@ -51,11 +52,12 @@ bool isLeftover(const QString &name) {
 // An open object that was saved under another name too, say as PDF. What an editor writes beside a file while it saves
 // begins with that file's whole name.
 bool isSavedCopy(const KavettaM &w, const QString &path) {
+    const auto mark = [](const QString &path) { return markedObject(QFileInfo(path).fileName()); };
     bool known = false;
     for (auto it = w.FilesFromWatchDir.cbegin(); it != w.FilesFromWatchDir.cend(); ++it) {
         if (!it->DBID) continue;
         if (path.startsWith(it.key())) return false;
-        known |= it->DBID == markedObject(QFileInfo(path).fileName());
+        known |= mark(it.key()) == mark(path);
     }
     return known;
 }
@@ -127,16 +129,40 @@ bool isEdited(const KavettaM &w, int DBID, const QString &path) {
     return !kind || (!Encrypt::isEncrypted(stored) && stored != readWholeFile(path));
 }
 
+using Test = bool (*)(KavettaM &, int);
+QVector<Test> &staying() {
+    static QVector<Test> tests;
+    return tests;
+}
+
+// From now on the file is that of the copy.
+int goOnInCopy(KavettaM &w, const QString &path, int DBID) {
+    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
+    if (!item || std::none_of(staying().begin(), staying().end(), [&](Test test) { return test(w, DBID); }))
+        return DBID;
+    const QString name = item->text(0);
+    QVector<Copy> copies;
+    LongWork(w).run([&, type = itemType(item)] {
+        Database db(w.DBName);
+        copies = copyObject(db, DBID, type, name, Root::New);
+    });
+    showCopies(w, copies);
+    w.statusBar()->showMessage(GetMsgText(3520).replace("%1", name));
+    return w.FilesFromWatchDir[path].DBID = copies.first().id;
+}
+
 // An object that was encrypted since it was opened stays encrypted.
-void storeEdit(KavettaM &w, const QString &path, int DBID) {
+void storeEdit(KavettaM &w, const QString &path) {
+    const int DBID = w.FilesFromWatchDir[path].DBID;
     const QByteArray bytes = readWholeFile(path);
     Database db(w.DBName);
     const auto [kind, before] = storedFile(db, DBID);
     if (!kind)
         throw Refused(
             "It was deleted here while another program had it open. Save it there under a new name to keep it.");
+    if (before == bytes) return;
     const bool isSecret = Encrypt::isEncrypted(before);
-    db.update(kind->table, {kind->key, DBID},
+    db.update(kind->table, {kind->key, goOnInCopy(w, path, DBID)},
               {{kind->data, isSecret ? Encrypt::EncryptData(bytes, Encrypt::passwordOf(w, before)) : bytes}});
 }
 
@@ -224,7 +250,7 @@ void Look::storeEdits() {
         if (!QFileInfo::exists(path) || !isReady(path)) continue;
         store({path}, [&] {
             try {
-                storeEdit(w, path, w.FilesFromWatchDir[path].DBID);
+                storeEdit(w, path);
                 w.FilesFromWatchDir[path].waits = false;
             } catch (const Refused &reason) {
                 throw Refused("<b>" + QFileInfo(path).fileName().section('_', 3).toHtmlEscaped() +
@@ -401,7 +427,19 @@ QStringList openElsewhere() {
     return names;
 }
 
+Stays::Stays(Test test) { staying() << test; }
+
+QString pathForOthers(const KavettaM &w, int DBID, const QString &fileName) {
+    const auto &files = w.FilesFromWatchDir;
+    const QString path = tmpDir() + fileName;
+    for (auto it = files.cbegin(); it != files.cend(); ++it)
+        if (it->DBID == DBID && QFileInfo(it.key()).suffix() == QFileInfo(path).suffix()) return it.key();
+    return files.value(path).DBID ? freePath(tmpDir(), fileName) : path;
+}
+
 void watchExport(KavettaM &w, const QString &path, int DBID) {
+    for (WatchedFile &other : w.FilesFromWatchDir)
+        if (other.DBID == DBID) other.DBID = 0;  // of another type: what is saved there becomes an object of its own
     const QFileInfo now(path);
     w.FilesFromWatchDir[path] = {.size = now.size(), .modified = now.lastModified(), .DBID = DBID, .waits = false};
 }
@@ -429,11 +467,11 @@ void storeArrived(KavettaM &w, const QString &path, const QString &name, const s
 // At once
 static void storeEditsOf(KavettaM &w, const QSet<int> &objects) {
     for (const QString &path : w.FilesFromWatchDir.keys()) {
-        const int DBID = w.FilesFromWatchDir[path].DBID;
-        if (!objects.contains(DBID) || !QFileInfo::exists(path) || !look(w, path).waits) continue;
+        if (!objects.contains(w.FilesFromWatchDir[path].DBID) || !QFileInfo::exists(path) || !look(w, path).waits)
+            continue;
         waitUntilWritten(w, path);
         look(w, path);
-        storeEdit(w, path, DBID);
+        storeEdit(w, path);
         w.FilesFromWatchDir[path].waits = false;
     }
 }

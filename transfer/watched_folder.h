@@ -21,6 +21,16 @@ int refusalToWatch(const QString &folder, const QString &DBName);
 // Objects that are open in other programs. What is saved there comes back into them. Their files lie in the temporary
 // folder, which is watched, too: others may write to the user's.
 void watchExport(KavettaM &w, const QString &path, int DBID);
+// Where an object is to lie for other programs. They may have it open by the name that it had before.
+QString pathForOthers(const KavettaM &w, int DBID, const QString &fileName);
+
+// What stays as it is, whatever other programs make of it: that becomes an object of its own. Told beside its code:
+//
+//     static const Stays files(cameWithMail);
+class Stays {
+public:
+    explicit Stays(bool (*test)(KavettaM &, int DBID));
+};
 
 // For a file that the program itself made in its temporary folder, whatever its name.
 void importWhenWritten(KavettaM &w, const QString &path);
