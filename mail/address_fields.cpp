@@ -14,6 +14,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/reading.h"
 #include "tree/tree.h"
 
 namespace {
@@ -76,15 +77,32 @@ bool take(KavettaM &w, QLineEdit *field, QComboBox *box, bool onlyOne = false) {
 
 }  // namespace
 
+// Their addresses may just have been corrected on the page of contacts. Nothing when the user goes on there.
+static std::optional<QVector<Address>> reached(KavettaM &w, QVector<Address> people) {
+    const QWidget *page = w.KVGui.tabContacts;
+    Database db(w.DBName);
+    for (Address &person : people) {
+        if (!isChanged(w, page)) break;
+        const auto before = GetContactByEmailAddress(db, person.address, person.name);
+        if (!before || before->DBID != openObject(page)) continue;
+        if (!readyToRead(w, {before->DBID})) return {};
+        const auto contact = readContact(db, before->DBID);
+        if (!contact) continue;
+        if (person.name == before->NickName) person.name = contact->NickName;
+        person.address = contact->MailAddress;
+    }
+    return people;
+}
+
 std::optional<QVector<Address>> Mail::meant(KavettaM &w, QLineEdit *field) {
     Database db(w.DBName);
     const QVector<Address> people = findPeople(db, field->text());
     QCompleter *offers = field->completer();
-    if (!people.isEmpty() || !offers) return people;
+    if (!people.isEmpty() || !offers) return reached(w, people);
     const bool isOpen = offers->popup()->isVisible();
     offers->setCompletionPrefix(field->text());
     if (offers->completionCount() == 0) return people;
-    if (offers->completionCount() == 1 && isOpen) return findPeople(db, offers->currentCompletion());
+    if (offers->completionCount() == 1 && isOpen) return reached(w, findPeople(db, offers->currentCompletion()));
     w.statusBar()->showMessage(GetMsgText(4350), 5000);
     // The key that brought us here closes the list. Whoever has gone on to write elsewhere isn't called back.
     QTimer::singleShot(0, field, [field] {

@@ -173,7 +173,9 @@ void Mail::SendMail(KavettaM &w, int DBID) {
     if (w.RecvMailStatTimer.isActive()) return message(w, 3094);
     if (!w.RecordInProgress.isNull()) return message(w, 3092);
     Database db(w.DBName);
-    auto account = readAccount(db, gui.cbxEmailSender->currentData().toInt());
+    const int sender = gui.cbxEmailSender->currentData().toInt();
+    if (!readyToRead(w, {sender})) return;
+    auto account = readAccount(db, sender);
     if (!account) return message(w, 3003);
     if (!isOnline(w, account->smtp)) return;
     if (w.SendMailStatTimer.isActive()) return message(w, 3094);
@@ -201,7 +203,9 @@ void Mail::ReceiveMail(KavettaM &w) {
     }
     if (!w.RecordInProgress.isNull()) return message(w, 3092);
     Database db(w.DBName);
-    auto account = readAccount(db, gui.cbxEmailReceiveSelectID->currentData().toInt());
+    const int receiver = gui.cbxEmailReceiveSelectID->currentData().toInt();
+    if (!readyToRead(w, {receiver})) return;
+    auto account = readAccount(db, receiver);
     if (!account) return message(w, 3003);
     MailServer &server = account->pop3.name.isEmpty() ? account->imap : account->pop3;
     if (!isOnline(w, server)) return;

@@ -33,3 +33,10 @@ bool readyToRead(KavettaM &w, const QSet<int> &objects) {
     for (const Store store : qAsConst(table())) store(w, whole);
     return unsavedPages(w, whole).isEmpty() || saveFirst(w, whole);
 }
+
+bool readyToRead(KavettaM &w) {
+    QSet<int> all;
+    for (const QTreeWidgetItem *item : w.KVGui.tvKavetta->items()) all << itemId(item);
+    for (const Store store : qAsConst(table())) store(w, all);
+    return saveFirst(w);
+}

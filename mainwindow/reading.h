@@ -8,6 +8,7 @@ class KavettaM;
 // with all that belongs to them as the user has them by now: what other programs have just saved comes in, and he may
 // save what he has typed on their pages. False when he stays.
 bool readyToRead(KavettaM &w, const QSet<int> &objects);
+bool readyToRead(KavettaM &w);  // the whole database
 
 // What is newer elsewhere than in the database. Its subject tells it beside its own code:
 //

@@ -3,6 +3,7 @@
 #include "core/kinds.h"
 #include "core/paths.h"
 #include "mail/accounts.h"
+#include "mail/contacts.h"
 #include "mail/mail_pages.h"
 #include "tests/careless_server.h"
 #include "tests/window.h"
@@ -21,6 +22,9 @@ private slots:
     void takesWhatIsNewer();
     void keepsWhatWasSent_data();
     void keepsWhatWasSent();
+    void followsAFileToItsNewType();
+    void writesToCorrectedAddresses_data();
+    void writesToCorrectedAddresses();
 
 private:
     void openTextsOutside() {
@@ -83,6 +87,13 @@ void Reading::takesWhatIsNewer_data() {
         test.gui().tvPackager->add(*test.gui().tvKavetta);
         test.gui().btnPackagerSave->click();
     }) << QStringList{"For Ben", "save", "secret", "ok"};
+    static const QTemporaryDir folder;
+    QTest::newRow("exported") << Act([](Reading &test, int letter) {
+        test.choose(letter);
+        test.gui().actionExport->trigger();
+    }) << QStringList{"save", "ok", folder.path(), "ok"};
+    QTest::newRow("copied with the database")
+        << Act([](Reading &test, int) { test.gui().actionMakeDBDist->trigger(); }) << QStringList{"yes", "save", "ok"};
 }
 
 void Reading::takesWhatIsNewer() {
@@ -163,6 +174,49 @@ void Reading::keepsWhatWasSent() {
     QVERIFY(file.open(QFile::ReadOnly));
     QCOMPARE(file.readAll(), data(offer));
     QCOMPARE(data(offer), QByteArray(status == "N" ? "300" : "100"));
+}
+
+void Reading::followsAFileToItsNewType() {
+    start();
+    openTextsOutside();
+    const int file = add(Root::New, 600, "song.txt", "la");
+    const QString outside = openOutside(file);
+    choose(file);
+    {
+        DialogAnswers answers({"ok", "audio, mp3"});
+        gui().actionChangeDataType->trigger();
+    }
+    w().WatchDirTimer.start(60);
+    write(outside, "la la");
+    QTRY_COMPARE(db().value("select toData from TrackObj").toByteArray(), QByteArray("la la"));
+}
+
+void Reading::writesToCorrectedAddresses_data() {
+    QTest::addColumn<bool>("isTyped");
+    QTest::newRow("typed") << true;
+    QTest::newRow("chosen in the tree") << false;
+}
+
+void Reading::writesToCorrectedAddresses() {
+    QFETCH(bool, isTyped);
+    start();
+    Database file = db();
+    const Object ann = AddContact(file, {.NickName = "Ann", .MailAddress = "ann@old.org"});
+    showMade(w(), ann, "_folder.png");
+    fillAgain(w(), {Entry::Contact});
+    Mail::CreateNewEmail(w(), {.subject = "Offer"});
+    turnTo(w(), gui().tabContacts, ann.id);
+    gui().txtContactsMailAddress->setText("ann@new.org");
+    showPage(w(), gui().stabEmailSend);
+    DialogAnswers answers({"save"});
+    if (isTyped) {
+        gui().txtEmailSendTo->setText("Ann");
+        QTest::keyClick(gui().txtEmailSendTo, Qt::Key_Return);
+    } else {
+        choose(ann.id);
+        gui().actionInvite->trigger();
+    }
+    QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "Ann,ann@new.org");
 }
 
 JOURNEY(Reading)

@@ -7,6 +7,7 @@
 #include "core/schema.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/reading.h"
 #include "tree/tree.h"
 
 static std::optional<QString> chooseExtension(KavettaM &w) {
@@ -56,6 +57,7 @@ void KVTree::ChangeDataType(KavettaM &w) {
     const bool isFile = kindOf(itemType(chosen)).table == "binObj";
     if (!isFile || Database(w.DBName).row("select binID from binObj where binID = :DBID", {{"DBID", DBID}}).isEmpty())
         throw Failure("Only a stored file can get another data type. \"" + chosen->text(0) + "\" is none.");
+    if (!readyToRead(w, {DBID})) return;
     message(w, 3041);
     const auto extension = chooseExtension(w);
     QTreeWidgetItem *item = TreeViewNodeSearchByID(w, DBID);
@@ -70,6 +72,8 @@ void KVTree::ChangeDataType(KavettaM &w) {
         DBID = int(copyToMedia(db, "VideoObj", DBID, name, format));
     else
         changeFile(db, DBID, name, format);
+    for (WatchedFile &file : w.FilesFromWatchDir)  // other programs go on with it
+        if (file.DBID == itemId(item)) file.DBID = DBID;
     item->setText(0, name);
     item->setData(0, IdRole, DBID);
     item->setData(0, TypeRole, format.EntryType);

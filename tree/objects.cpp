@@ -10,6 +10,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/reading.h"
 #include "mainwindow/web.h"
 #include "tree/navigate.h"
 #include "tree/tree.h"
@@ -132,6 +133,7 @@ void KVObject::EditObj(KavettaM &w, bool AppendMode) {
     if (!item || itemId(item) <= Root::New) return;
     gui.tvKavetta->goTo(item);
     const int DBID = itemId(item);
+    if (AppendMode && !readyToRead(w, {DBID})) return;
     open(w, itemType(item), DBID, AppendMode ? &Opener::append : &Opener::edit);
     const Page page = pageOf(w, shownPage(w));
     // The next words are for it.
