@@ -27,6 +27,14 @@ void Saver::add(Part part, Source source) {
 
 void Saver::setStored(Part part) { parts[part].stored = parts[part].source.state(); }
 
+bool Saver::isAllStored() const {
+    const auto isStored = [this](Part part) {
+        const QVariantList state = parts[part].source.state();
+        return state.isEmpty() || state == parts[part].stored;
+    };
+    return isStored(Tree) && isStored(DontForget) && isStored(ScratchPad);
+}
+
 void Saver::soon(Part part) {
     parts[part].pause = {};
     if (isActive()) start(0);

@@ -32,6 +32,7 @@ public:
     void save(Part part);                // by hand: at once, patiently, until nothing is left; throws the reason
     void soon(Part part);                // not only after its pause
     void finish();                       // what is being written gives way; returns when nothing is
+    bool isAllStored() const;            // but for the words on pages, which the user is asked about
 
     // While another program reads or writes for long, the user goes on writing. Then this is true, he is told, and the
     // page is saved as soon as it can be.

@@ -54,6 +54,7 @@ static bool SaveAndQuit(KavettaM &w) {
     if (w.DBOpenWentFine) {
         if (!saveFirst(w)) return false;
         if (w.RecordInProgress) w.RecordInProgress->stop();
+        w.Saves->waitUntilFree();
         if (!storeLastFiles(w)) return false;
         const PausedTimers pause(w);
         w.Saves->stop();  // or what is saved now would come back as unsaved
@@ -66,7 +67,8 @@ static bool SaveAndQuit(KavettaM &w) {
             forgetUnsavedText(db);
             db.run("update Kavetta set DBName=:flgDBName", {{"flgDBName", w.DBName}});
         } catch (const Failure &failure) {  // the disk may be gone for good
-            if (!endAllTheSame(w, failure.html + "<br><br>" + GetMsgHTML(9104))) return w.Saves->start(), false;
+            const int atStake = w.Saves->isAllStored() ? 9107 : 9104;
+            if (!endAllTheSame(w, failure.html + "<br><br>" + GetMsgHTML(atStake))) return w.Saves->start(), false;
         }
         w.DBOpenWentFine = false;
         Database::keepTo({});

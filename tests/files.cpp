@@ -5,6 +5,7 @@
 #include <QDropEvent>
 #include <QMimeData>
 #include <atomic>
+#include <future>
 #include <thread>
 
 #include "core/formats.h"
@@ -12,6 +13,7 @@
 #include "core/paths.h"
 #include "core/trust.h"
 #include "encryption/encryption.h"
+#include "mainwindow/saver.h"
 #include "tests/window.h"
 #include "transfer/watched_folder.h"
 #include "tree/tree.h"
@@ -27,6 +29,7 @@ private slots:
     void othersCantSwapAFileForALink();
     void editsInOtherProgramsComeBack();
     void editsOutliveTheEnd();
+    void whoQuitsWaitsForOtherPrograms();
     void editsOutliveACrash();
     void otherProgramsAreFound_data();
     void otherProgramsAreFound();
@@ -323,6 +326,37 @@ void Files::editsOutliveTheEnd() {
     QCOMPARE(data(DBID), QByteArray("two"));
     QVERIFY(imported("plan.pdf"));
     QVERIFY(!QFile::exists(file));
+}
+
+void Files::whoQuitsWaitsForOtherPrograms() {
+    start();
+    const auto [DBID, file] = openOutside("plan.txt", "one");
+    write(file, "two");
+    std::promise<void> begun;
+    const auto other = std::async(std::launch::async, [&] {
+        Database backup(database);
+        backup.command("begin");
+        backup.value("select count(*) from binObj");
+        begun.set_value();
+        QThread::sleep(7);
+    });
+    begun.get_future().wait();
+    restart();  // without a question
+    QCOMPARE(data(DBID), QByteArray("two"));
+
+    const QScopedValueRollback<int> patience(Saver::longestWait, 100);
+    Database endless(database);
+    endless.command("begin immediate");
+    for (const char *const atStake : {"Everything is saved", "will be lost"}) {
+        DialogAnswers answers({"cancel"});
+        QVERIFY(!w().close());
+        QVERIFY2(answers.said[0].contains(atStake), qPrintable(answers.said[0]));
+        gui().txtDF->setPlainText("Milk");
+        gui().txtDF->document()->setModified(true);
+    }
+    endless.command("rollback");
+    restart();
+    QCOMPARE(gui().txtDF->toPlainText(), QString("Milk"));
 }
 
 void Files::editsOutliveACrash() {
