@@ -1,5 +1,6 @@
 #include "core/bearable.h"
 
+#include <QFontMetricsF>
 #include <QHash>
 #include <QRegularExpression>
 #include <QSet>
@@ -7,6 +8,7 @@
 #include <QTextDocument>
 #include <QTextTable>
 #include <array>
+#include <cmath>
 
 #include "core/richtext.h"
 #include "core/tags.h"
@@ -57,7 +59,7 @@ bool isPartOfTable(const QString &tag) {
 
 bool isCell(const QString &tag) { return tag == "td" || tag == "th"; }
 
-const QString hidden = " display:none", lineOfTable = "<p style=\" margin:0px;\">";
+const QString hidden = " display:none", plainLine = "<p style=\" margin:0px;\">";
 
 QSet<QString> hiddenClasses(const QVector<Tag> &tags) {
     QSet<QString> classes;
@@ -132,7 +134,7 @@ private:
     bool mayFloat, isOurs = false;
     QString out;
     QHash<QString, int> opened, leftOut;  // how many of each tag
-    int picturesInParagraph = 0, sheets = 0, wideSpans = 0;
+    int picturesInParagraph = 0, breaks = 0, sheets = 0, wideSpans = 0;
     qint64 rules = 0;
     struct List {
         Tag tag;
@@ -172,7 +174,11 @@ private:
         const bool hasTable = leftOut.value("table") == 0 && (name == "table" || !hasRow.isEmpty());
         if (!hasTable && isPartOfTable(name)) {
             if (name == "table") ++leftOut[name];
-            out += name == "tr" ? lineOfTable : " ";
+            out += name == "tr" ? plainLine : " ";
+            return;
+        }
+        if (name == "br" && ++breaks % 10'000 == 0) {  // only whole paragraphs can be hidden
+            out += plainLine;
             return;
         }
         if (name == "img" && ++picturesInParagraph % 500 == 0) out += "<p>";  // each is placed again for the next one
@@ -205,7 +211,7 @@ private:
     void close(const QString &tag) {
         if (leftOut.value(tag) > 0) {
             --leftOut[tag];
-            if (tag == "table") out += lineOfTable;
+            if (tag == "table") out += plainLine;
             return;
         }
         if (leftOut.value("table") > 0 && isPartOfTable(tag)) return;
@@ -235,21 +241,28 @@ private:
     }
 };
 
-// How tall a page may become, from what it is written of
-double heightOf(const QTextDocument &page) {
-    double height = 0;
-    for (QTextBlock block = page.begin(); block.isValid(); block = block.next()) {
-        double line = 20, breaks = 1;
-        for (auto i = block.begin(); !i.atEnd(); ++i) {
-            const QTextCharFormat format = i.fragment().charFormat();
-            const double pixels = format.intProperty(QTextFormat::FontPixelSize), points = format.fontPointSize();
-            line = std::max({line, 1.5 * pixels, 2 * points});
-            breaks += i.fragment().text().count(QChar::LineSeparator);
-        }
-        const QTextBlockFormat format = block.blockFormat();
-        height += (breaks + block.length() * line / 1000) * std::max(line, format.lineHeight(line, 1)) +
-                  format.topMargin() + format.bottomMargin();
+// Qt never comes to the end of a page that is taller than eight million points.
+constexpr double tallest = 7'000'000;
+
+constexpr double usualLine = 20;
+
+// How tall a paragraph may become on a narrow page, from what it is written of
+double heightOf(const QTextBlock &block, double line = usualLine) {
+    double breaks = 1;
+    for (auto i = block.begin(); !i.atEnd(); ++i) {
+        const QTextCharFormat format = i.fragment().charFormat();
+        const double pixels = format.intProperty(QTextFormat::FontPixelSize), points = format.fontPointSize();
+        line = std::max({line, 1.5 * pixels, 2 * points});
+        breaks += i.fragment().text().count(QChar::LineSeparator);
     }
+    const QTextBlockFormat format = block.blockFormat();
+    return (breaks + std::floor(block.length() * line / 800)) * std::max(line, format.lineHeight(line, 1)) +
+           format.topMargin() + format.bottomMargin();
+}
+
+// What lies around the words
+double heightOfFrames(const QTextDocument &page) {
+    double height = 0;
     const std::function<void(const QTextFrame *)> add = [&](const QTextFrame *frame) {
         const QTextFrameFormat format = frame->frameFormat();
         height += format.topMargin() + format.bottomMargin() + 2 * (format.padding() + format.border());
@@ -293,22 +306,27 @@ struct Tallest {
     }
 };
 
-// Qt never comes to the end of a page that is taller than eight million points.
+// Whether its styles make the page taller than Qt can lay it out. A long text keeps them: its end is hidden.
 bool isEndless(const QString &html, const QVector<Tag> &tags) {
-    constexpr double most = 6'000'000;
-    Tallest tallest;  // Few pages have such lengths that it is worth a look.
+    Tallest lengths;  // Few pages have such lengths that it is worth a look.
     for (const Tag &tag : tags) {
-        tallest.look(tag.value("style"));
-        for (const char *name : {"border", "cellpadding", "cellspacing"}) tallest.look("border:" + tag.value(name));
-        if (tag.name == "style" && tag.closes) tallest.look(tag.words.toString());
+        lengths.look(tag.value("style"));
+        for (const char *name : {"border", "cellpadding", "cellspacing"}) lengths.look("border:" + tag.value(name));
+        if (tag.name == "style" && tag.closes) lengths.look(tag.words.toString());
     }
-    const double narrow = std::min(1.0, tallest.length / 500);  // how many lines a letter can need
+    const double narrow = std::min(1.0, lengths.length / 500);  // how many lines a letter can need
     double lines = tags.size();
     for (const Tag &tag : tags) lines += narrow * tag.words.size();
-    if (lines * tallest.length * tallest.letters * (tallest.times + 4) < most) return false;  // each with its margins
+    if (lines * lengths.length * lengths.letters * (lengths.times + 4) < tallest) return false;  // each with its margins
     RichText page;
     page.QTextDocument::setHtml(html);
-    return heightOf(page) > most;
+    const double frames = heightOfFrames(page);
+    double words = 0, plain = 0;
+    for (QTextBlock block = page.begin(); block.isValid(); block = block.next()) {
+        words += heightOf(block);
+        plain += usualLine * (1 + block.length() / 40);
+    }
+    return frames > tallest / 2 || (frames + words > tallest && plain < tallest / 2);
 }
 
 }  // namespace
@@ -317,4 +335,17 @@ QString bearable(const QString &html) {
     const QVector<Tag> tags = readTags(html);
     const QString written = Writer(tags, true).html();
     return isEndless(written, tags) ? Writer(tags, false).html() : written;
+}
+
+bool hideEndless(QTextDocument &page) {
+    double left = tallest - heightOfFrames(page);
+    const double line = std::max(usualLine, QFontMetricsF(page.defaultFont()).lineSpacing());
+    for (QTextBlock block = page.begin(); block.isValid(); block = block.next()) {
+        left -= heightOf(block, line);
+        const bool fits = left > 0;
+        if (block.isVisible() == fits) continue;
+        block.setVisible(fits);
+        page.markContentsDirty(block.position(), block.length());
+    }
+    return left <= 0;
 }

@@ -21,6 +21,14 @@ struct RichText::Limits {
     std::atomic_bool isOver = false;  // another text is shown, or none
 };
 
+RichText::RichText(QObject *parent) : QTextDocument(parent) {
+    wrapLongWords(*this);
+    connect(this, &QTextDocument::contentsChange, this, [this](int, int, int added) {
+        constexpr int few = 100;  // while somebody writes
+        if (added > few && hideEndless(*this)) emit endIsHidden();
+    });
+}
+
 RichText::~RichText() {
     if (limits) limits->isOver = true;
 }

@@ -24,7 +24,7 @@ class RichText : public QTextDocument {
     Q_OBJECT
 
 public:
-    explicit RichText(QObject *parent = nullptr) : QTextDocument(parent) { wrapLongWords(*this); }
+    explicit RichText(QObject *parent = nullptr);
     explicit RichText(const QString &html, Pictures pictures = Pictures::Any) : RichText() { setHtml(html, pictures); }
     ~RichText();
     void setHtml(const QString &html, Pictures pictures = Pictures::Any);
@@ -44,6 +44,9 @@ public:
 
     bool isMail = false;  // Strangers may send pictures that take minutes, and more than the memory bears.
     void liftLimits();    // from now on the user adds his own
+
+signals:
+    void endIsHidden();  // Qt has no room for so long a text on one page
 
 protected:
     QVariant loadResource(int type, const QUrl &name) override;  // Qt's printing asks for it, too

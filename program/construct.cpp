@@ -252,6 +252,9 @@ KavettaM::KavettaM() {
     for (auto *editor : findChildren<QTextEdit *>()) {
         prepareEditor(editor);
         Edit::tellLinks(editor);
+        const auto tellEnd = [this] { tellOfText(*this, GetMsgText(3407)); };
+        connect(static_cast<RichText *>(editor->document()), &RichText::endIsHidden, this, tellEnd,
+                Qt::QueuedConnection);  // when the page is in front
     }
     wrapLongWords(*KVGui.txtScratchPad->document());
     setWindowIcon(QIcon("./images/ui/Kavetta.png"));

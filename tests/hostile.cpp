@@ -35,6 +35,7 @@ private slots:
     void textKeepsNobodyWaiting();
     void noPageIsEndless();
     void longWordsKeepEveryLetter();
+    void longTextKeepsItsEnd();
     void goodTextStays();
     void takenOverTextFetchesNothing();
     void pictures();
@@ -302,6 +303,38 @@ void Hostile::longWordsKeepEveryLetter() {
         setWords(&editor, "short again");
         QCOMPARE(editor.wordWrapMode(), QTextOption::WrapAtWordBoundaryOrAnywhere);
         QCOMPARE(editor.document()->defaultTextOption().wrapMode(), editor.wordWrapMode());
+    }
+}
+
+// Qt has no room for it on one page, however narrow.
+void Hostile::longTextKeepsItsEnd() {
+    const QString lines = QString("Thirty letters in large print\n").repeated(100'000), html = lines.toHtmlEscaped();
+    const auto in = [](QTextEdit &editor) -> RichText & { return static_cast<RichText &>(*editor.document()); };
+    const std::pair<const char *, std::function<void(QTextEdit &)>> ways[] = {
+        {"words", [&](QTextEdit &editor) { setWords(&editor, lines); }},
+        {"paragraphs", [&](QTextEdit &editor) { in(editor).setHtml("<pre>" + html); }},
+        {"breaks", [&](QTextEdit &editor) { in(editor).setHtml(QString(html).replace("\n", "<br>")); }},
+        {"piece by piece", [&](QTextEdit &editor) {
+             for (int i = 0; i < 4; ++i) QTextCursor(editor.document()).insertText(lines.left(lines.size() / 4));
+         }}};
+    for (const auto &[name, write] : ways) {
+        QTextEdit editor;
+        editor.setFont({"DejaVu Sans", 60});
+        prepareEditor(&editor);
+        const QSignalSpy told(editor.document(), SIGNAL(endIsHidden()));
+        editor.resize(900, 400);
+        editor.show();
+        write(editor);
+        editor.resize(500, 400);
+        editor.grab();
+        QVERIFY2(!told.isEmpty(), name);
+        QCOMPARE(editor.toPlainText().count("large print"), 100'000);
+        QVERIFY(editor.document()->begin().isVisible());
+        editor.selectAll();
+        editor.insertPlainText("short");
+        editor.undo();
+        editor.grab();
+        QCOMPARE(editor.toPlainText().count("large print"), 100'000);
     }
 }
 
