@@ -9,6 +9,7 @@
 #include <QTextTable>
 #include <array>
 #include <cmath>
+#include <cstring>
 
 #include "core/richtext.h"
 #include "core/tags.h"
@@ -139,6 +140,7 @@ private:
     struct List {
         Tag tag;
         int items;
+        QHash<QString, double> margins = {};  // of the item that is open
     };
     QVector<List> lists;
     QVector<bool> hasRow;  // for each open table. Without one Qt puts all tables that follow into the cell.
@@ -203,6 +205,7 @@ private:
             hasRow.last() = isCell(name) || name == "tr";
         }
         if (name == "ul" || name == "ol") lists << List{tag, 0};
+        if (name == "li" && isOurs && !lists.isEmpty()) fitMargins(tag);
         if (name == "li" && !lists.isEmpty() && ++lists.last().items % 2000 == 0)  // Qt counts them again for each
             out += "</" + lists.last().tag.name + '>' + written(lists.last().tag);
         out += written(tag);
@@ -224,7 +227,22 @@ private:
         else if (isPartOfTable(tag) && !isCell(tag) && !hasRow.isEmpty())
             hasRow.last() = false;
         if ((tag == "ul" || tag == "ol") && !lists.isEmpty()) lists.removeLast();
+        if (tag == "li" && !lists.isEmpty()) lists.last().margins.clear();
         out += "</" + (isOurs && isHeading(tag) ? QString("p") : tag) + '>';
+    }
+
+    // The editor writes how far an item lies from the edge of the page, and Qt adds that to where the item around it lies.
+    void fitMargins(Tag &item) {
+        const QHash<QString, double> around = lists.value(lists.size() - 2).margins;
+        for (Attribute &attribute : item.attributes)
+            for (const char *side : {" margin-left:", " margin-right:"}) {
+                const int begin = attribute.value.indexOf(side) + int(strlen(side));
+                const int end = attribute.value.indexOf("px;", begin);
+                if (attribute.name != "style" || begin < int(strlen(side)) || end < 0) continue;
+                const double margin = attribute.value.midRef(begin, end - begin).toDouble();
+                attribute.value.replace(begin, end - begin, QString::number(margin - around.value(side)));
+                lists.last().margins[side] = margin;
+            }
     }
 
     static bool isHeading(const QString &tag) { return tag.size() == 2 && tag[0] == 'h' && tag[1].isDigit(); }
@@ -284,8 +302,11 @@ double heightOfFrames(const QTextDocument &page) {
 // The largest lengths in a style that make a page taller, those in "em" counted in letters, and how often a line counts
 struct Tallest {
     double length = 20, letters = 1, times = 1;
+    QSet<QString> seen;
 
     void look(const QString &styles) {
+        if (seen.contains(styles)) return;
+        seen << styles;
         static const QRegularExpression height("(?:margin|padding|border|font-size|line-height)[a-z-]*:([^;]*)"),
             number("(?:^| )([0-9.]+)([a-z%]*)");
         for (auto heights = height.globalMatch(styles); heights.hasNext();) {

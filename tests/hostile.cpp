@@ -351,6 +351,14 @@ void Hostile::goodTextStays() {
     after.setHtml(stored);
     QCOMPARE(after.toHtml(), before.toHtml());
 
+    // Of a web page: lists in lists whose items have margins stay where they are, however often they are stored.
+    after.setHtml("<ul><li style='margin:0 9px 0 40px'>one<ol><li style='margin:0 9px 0 20px'>two<ul><li>three</ul>"
+                  "<li style='margin-left:-30px'>four</ol><li>five</ul>");
+    const QString items = after.toHtml();
+    QVERIFY2(items.contains("margin-left:60px; margin-right:18px"), qPrintable(items));
+    after.setHtml(items);
+    QCOMPARE(after.toHtml().remove(" style=\"\""), items);
+
     after.setHtml(
         "<P ID=x title='a>b' onclick=\"run('<p>')\">1 < 2<o:p></o:p> <![if !mso]>and<!-- no --> "
         "<script>if (a<b) no()</script>more<br/>end");
