@@ -231,7 +231,7 @@ private:
         out += "</" + (isOurs && isHeading(tag) ? QString("p") : tag) + '>';
     }
 
-    // The editor writes how far an item lies from the edge of the page, and Qt adds that to where the item around it lies.
+    // The editor writes how far an item lies from the edge of the page. Qt reads that as from the item around it.
     void fitMargins(Tag &item) {
         const QHash<QString, double> around = lists.value(lists.size() - 2).margins;
         for (Attribute &attribute : item.attributes)
@@ -338,7 +338,8 @@ bool isEndless(const QString &html, const QVector<Tag> &tags) {
     const double narrow = std::min(1.0, lengths.length / 500);  // how many lines a letter can need
     double lines = tags.size();
     for (const Tag &tag : tags) lines += narrow * tag.words.size();
-    if (lines * lengths.length * lengths.letters * (lengths.times + 4) < tallest) return false;  // each with its margins
+    const double each = lengths.length * lengths.letters * (lengths.times + 4);  // with its margins
+    if (lines * each < tallest) return false;
     RichText page;
     page.QTextDocument::setHtml(html);
     const double frames = heightOfFrames(page);

@@ -100,15 +100,18 @@ bool pasteText(KavettaM &w, QTextEdit *editor, const QMimeData *copied) {
         // Browsers put a line break behind what they copy, which no other program shows.
         const QString whole = copied->html().remove("<br class=\"Apple-interchange-newline\">");
         // A stranger's page can name any picture of the user's, and a mail would take it along.
-        const QString html =
-            CopiedText::isFromHere(*copied) ? whole : withoutObjects(withLists(whole), Pictures::Enclosed);
-        const QTextDocumentFragment text = harmless(html);
-        if (text.isEmpty()) return false;
+        const bool isOwn = CopiedText::isFromHere(*copied);
+        const QString html = isOwn ? whole : withoutObjects(withLists(whole), Pictures::Enclosed);
         QTextCursor caret = editor->textCursor();
+        const auto piece = [&](const QString &html) {
+            return pieceFor(caret, html, isOwn ? Pictures::Any : Pictures::Enclosed);
+        };
+        const QTextDocumentFragment text = piece(html);
+        if (text.isEmpty()) return false;
         const int from = caret.selectionStart();
         QTextList *list = caret.currentList();
         const bool isEmptyLine = !caret.hasSelection() && caret.block().length() == 1;
-        showHtml(w, caret, html, Pictures::Enclosed);
+        showHtml(w, caret, html, [&](QTextCursor place, const QString &own) { place.insertFragment(piece(own)); });
         caret.joinPreviousEditBlock();  // not earlier: the text knows its tables only when it is whole
         joinList(list, caret, from);
         if (isEmptyLine) keepFirstLook(editor->document()->findBlock(from), text);

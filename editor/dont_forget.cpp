@@ -25,7 +25,7 @@ static QString readPage(Database &db, const QString &table) {
 
 void DFMngr::GetDontForget(KavettaM &w) {
     Database db(w.DBName);
-    showHtml(w, w.KVGui.txtDF, readPage(db, "DontForget"));
+    showHtml(w.KVGui.txtDF, readPictures(w, readPage(db, "DontForget")));
     w.KVGui.txtScratchPad->setPlainText(readPage(db, "ScratchPad"));
     w.dontForgetFrom = w.DBName;
     for (const Saver::Part part : {Saver::DontForget, Saver::ScratchPad}) w.Saves->setStored(part);

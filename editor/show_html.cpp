@@ -34,7 +34,13 @@ void showHtml(QTextEdit *page, const TextWithPictures &text) {
     document.setModified(false);
 }
 
-void showHtml(KavettaM &w, QTextEdit *page, const QString &html) { showHtml(page, readPictures(w, html)); }
+void showHtml(KavettaM &w, QTextEdit *page, const QString &html) {
+    if (page->isReadOnly()) return showHtml(page, readPictures(w, html));
+    QTextCursor all(page->document());
+    all.select(QTextCursor::Document);
+    showHtml(w, all, html);
+    page->setTextCursor(QTextCursor(page->document()));
+}
 
 static int objectOf(KavettaM &w, const QTextDocument *text) {
     for (const Page &page : pages(w))
@@ -42,14 +48,11 @@ static int objectOf(KavettaM &w, const QTextDocument *text) {
     return -1;
 }
 
-void showHtml(KavettaM &w, const QTextCursor &place, const QString &html, Pictures pictures) {
+void showHtml(KavettaM &w, const QTextCursor &place, const QString &html, const Insert &insert) {
     const TextWithPictures text = readPictures(w, withOwnPictures(w, objectOf(w, place.document()), html));
     for (const RichText::Picture &picture : text.pictures)
         static_cast<RichText *>(place.document())->addPicture(picture);
-    if (pictures == Pictures::Any)
-        RichText::insertHtml(place, text.html);
-    else
-        QTextCursor(place).insertFragment(harmless(text.html));
+    insert(place, text.html);
 }
 
 void setWords(QTextEdit *editor, const QString &text) {
@@ -58,16 +61,15 @@ void setWords(QTextEdit *editor, const QString &text) {
     editor->setPlainText(text);
 }
 
-static bool isLight(const QBrush &brush) {
-    constexpr int light = 180;
+static bool isLight(const QBrush &brush, int light = 180) {
     const QColor color = brush.color();
     return brush.style() == Qt::NoBrush || 255 - (255 - qGray(color.rgb())) * color.alphaF() > light;
 }
 
 // What lies behind the words of a paragraph. The first one leaves its own behind when it joins the line where it lands.
-static QBrush behind(const QTextBlock &block) {
+static QBrush behind(const QTextBlock &block, const QBrush &page) {
     const QTextCursor place(block);
-    QBrush found;
+    QBrush found = page;
     if (const QTextTable *table = place.currentTable())
         for (const QBrush &brush : {table->format().background(), table->cellAt(place).format().background()})
             if (brush.style() != Qt::NoBrush) found = brush;
@@ -76,16 +78,16 @@ static QBrush behind(const QTextBlock &block) {
 }
 
 // Qt shows a heading in the size of its tag, whatever size it has, until the page is stored and opened again. And light
-// words of a dark page come without that: here nobody could read them.
-static void adaptWords(QTextDocument &page) {
+// words of a dark page come without that: on a light one nobody could read them.
+static void adaptWords(QTextDocument &page, const QBrush &around = {}, int light = 180) {
     QVector<std::pair<QTextCursor, QTextCharFormat>> changed;  // all first: what looks the same afterwards is joined
     QTextCursor words(&page);
     for (QTextBlock block = page.begin(); block.isValid(); block = block.next()) {
-        const QBrush ground = behind(block);
+        const QBrush ground = behind(block, around);
         for (auto i = block.begin(); !i.atEnd(); ++i) {
             QTextCharFormat format = i.fragment().charFormat();
             const QBrush own = format.background();
-            if (isLight(format.foreground()) && isLight(own.style() == Qt::NoBrush ? ground : own))
+            if (isLight(format.foreground(), light) && isLight(own.style() == Qt::NoBrush ? ground : own))
                 format.clearForeground();
             if (format.hasProperty(QTextFormat::FontPointSize) || format.hasProperty(QTextFormat::FontPixelSize))
                 format.clearProperty(QTextFormat::FontSizeAdjustment);
@@ -95,7 +97,7 @@ static void adaptWords(QTextDocument &page) {
             changed << std::pair(words, format);
         }
         QTextCharFormat sign = block.charFormat();  // of an item, whose words take its color when it is stored
-        if (!isLight(sign.foreground()) || !isLight(ground)) continue;
+        if (!isLight(sign.foreground(), light) || !isLight(ground)) continue;
         sign.clearForeground();
         QTextCursor(block).setBlockCharFormat(sign);
     }
@@ -112,9 +114,10 @@ void clearPageColor(QTextDocument *text) {
     text->setUndoRedoEnabled(true);
 }
 
-QTextDocumentFragment harmless(const QString &html) {
-    RichText page(html, Pictures::Enclosed);
-    adaptWords(page);
+QTextDocumentFragment pieceFor(const QTextCursor &place, const QString &html, Pictures pictures) {
+    RichText page(html, pictures);
+    const QBrush ground = behind(place.block(), place.document()->rootFrame()->frameFormat().background());
+    adaptWords(page, ground, pictures == Pictures::Any ? 230 : 180);  // who chose yellow himself keeps it
     // Qt copies an item of a list with an empty paragraph before it.
     if (page.begin().length() == 1 && page.begin().next().textList()) QTextCursor(&page).deleteChar();
     // A piece of one paragraph joins the line where it is pasted. As an item of a list it would tear it.

@@ -17,10 +17,11 @@ struct TextWithPictures {
 };
 TextWithPictures readPictures(KavettaM &w, const QString &html);
 void showHtml(QTextEdit *page, const TextWithPictures &text);      // in place of what is there
-void showHtml(KavettaM &w, QTextEdit *page, const QString &html);  // both
+void showHtml(KavettaM &w, QTextEdit *page, const QString &html);  // the same, which a person who writes can take back
 // In the text that is there. The pictures are copied for the object of that page, so that they last and are sent as
 // long as it does and is.
-void showHtml(KavettaM &w, const QTextCursor &place, const QString &html, Pictures pictures = Pictures::Any);
+using Insert = std::function<void(const QTextCursor &place, const QString &html)>;
+void showHtml(KavettaM &w, const QTextCursor &place, const QString &html, const Insert &insert = RichText::insertHtml);
 
 // Takes the color of its page from a stranger's text that was just shown, or the user would write black on black there.
 void clearPageColor(QTextDocument *text);
@@ -28,8 +29,9 @@ void clearPageColor(QTextDocument *text);
 // Qt would give the words the look of what the caret stood in before, and a mail that of the link in the one before.
 void setWords(QTextEdit *editor, const QString &text);
 
-// What may be taken over from a web page or another program: text, formats, tables and pictures that lie in the HTML,
-// but nothing that would be fetched from elsewhere when the text is shown or sent, and no link that runs something.
-QTextDocumentFragment harmless(const QString &html);
+// What can be pasted there. From a web page or another program come text, formats, tables and pictures that lie in the
+// HTML, but nothing that would be fetched from elsewhere when the text is shown or sent, and no link that runs
+// something.
+QTextDocumentFragment pieceFor(const QTextCursor &place, const QString &html, Pictures pictures);
 
 void prepareEditor(QTextEdit *editor);  // before it shows anything

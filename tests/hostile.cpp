@@ -352,8 +352,9 @@ void Hostile::goodTextStays() {
     QCOMPARE(after.toHtml(), before.toHtml());
 
     // Of a web page: lists in lists whose items have margins stay where they are, however often they are stored.
-    after.setHtml("<ul><li style='margin:0 9px 0 40px'>one<ol><li style='margin:0 9px 0 20px'>two<ul><li>three</ul>"
-                  "<li style='margin-left:-30px'>four</ol><li>five</ul>");
+    after.setHtml(
+        "<ul><li style='margin:0 9px 0 40px'>one<ol><li style='margin:0 9px 0 20px'>two<ul><li>three</ul>"
+        "<li style='margin-left:-30px'>four</ol><li>five</ul>");
     const QString items = after.toHtml();
     QVERIFY2(items.contains("margin-left:60px; margin-right:18px"), qPrintable(items));
     after.setHtml(items);
@@ -554,7 +555,7 @@ void Hostile::ownPicturesStayAtHome() {
         clipboard.setMimeData(copied(), QClipboard::Selection);
         QTest::mouseClick(editor->viewport(), Qt::MiddleButton, {}, {20, 20});
     } else if (way == "the user's own text") {
-        showHtml(w(), gui().txtDocEditor, html);
+        showHtml(gui().txtDocEditor, readPictures(w(), html));
         gui().txtDocEditor->selectAll();
         gui().txtDocEditor->copy();
         editor->paste();

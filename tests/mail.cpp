@@ -224,6 +224,12 @@ void Mails::noLetterTakesThePlaceOfAnother() {
 
     // An invitation beside a begun letter
     write("Begun", "Dear Ann");
+    const QString begun = gui().txtEmailEditor->toHtml();
+    gui().txtEmailEditor->insertHtml("<p>Yours</p>");
+    gui().btnEmailSendRemoveEmptyLines->click();
+    QVERIFY(!gui().txtEmailEditor->toHtml().contains("margin-bottom:12px"));
+    for (int i = 0; i < 2; ++i) gui().txtEmailEditor->undo();
+    QCOMPARE(gui().txtEmailEditor->toHtml(), begun);
     {
         DialogAnswers answers({"Lunch", "save"});
         gui().btnCreateNewTIM->click();

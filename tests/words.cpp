@@ -6,6 +6,7 @@
 #include "core/formats.h"
 #include "core/kinds.h"
 #include "core/paths.h"
+#include "editor/show_html.h"
 #include "mainwindow/messages.h"
 #include "tests/own_time.h"
 #include "tests/window.h"
@@ -383,6 +384,32 @@ private slots:
         QApplication::clipboard()->setText("<b>as it is</b>");
         gui().actionEditPasteText->trigger();
         QCOMPARE(editor().toPlainText(), "Before <b>as it is</b>");
+    }
+
+    void ownTextIsMovedWhole() {
+        newDocument();
+        const QStringList links = {
+            "tel:+49123", "file:///home/ann/plan.pdf", "sftp://nas/x", "www.example.org", "#end", "smb://nas/x",
+            "dbid:7"};
+        QString page = "<body bgcolor='#101010'><h2 style='color:#ffffff'>Title</h2><p style='color:#eeeeee'>";
+        for (const QString &link : links) page += "<a href='" + link + "'>link</a> ";
+        showHtml(&editor(), {page + "<font color='#fbe16d'>end</font></p><p><img src='http://x.org/a.png'></p>", {}});
+        const QString before = editor().toHtml();
+        for (const Qt::Key key : {Qt::Key_A, Qt::Key_X, Qt::Key_V})
+            QTest::keyClick(&editor(), key, Qt::ControlModifier);
+        const QString after = editor().toHtml();
+        for (const QString &link : links) QVERIFY2(after.contains("\"" + link + "\""), qPrintable(link));
+        for (const char *color : {"#ffffff", "#eeeeee", "#101010", "#fbe16d"})
+            QVERIFY2(after.count(color) == before.count(color), qPrintable(after));
+        QVERIFY(after.contains("x.org/a.png"));
+
+        editor().selectAll();  // white words can't be read on a white page
+        editor().copy();
+        gui().btnSaveDoc->click();
+        newDocument();
+        editor().paste();
+        QVERIFY(editor().toHtml().contains("tel:+49123") && !editor().toHtml().contains("#ffffff"));
+        QVERIFY(editor().toHtml().contains("#fbe16d"));
     }
 
     void whatIsPastedOnAnEmptyLineKeepsItsFirstLook() {

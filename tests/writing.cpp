@@ -562,7 +562,7 @@ private slots:
         use("cbxFontSizeSelect 17");
         const QString stored = editor()->toHtml();
         for (int times = 0; times < 2; ++times) {
-            showHtml(w(), editor(), times ? editor()->toHtml() : stored);
+            showHtml(editor(), readPictures(w(), times ? editor()->toHtml() : stored));
             QCOMPARE(QVector<int>({level(0), level(1), level(2)}), QVector<int>({2, 0, 3}));
             QVERIFY(!editor()->document()->isUndoAvailable() && !editor()->document()->isModified());
         }
