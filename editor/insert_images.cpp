@@ -22,7 +22,7 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/reading.h"
+#include "mainwindow/pages.h"
 #include "transfer/import_files.h"
 #include "tree/copy.h"
 #include "tree/place.h"
@@ -111,7 +111,7 @@ static void insertCopies(KavettaM &w, const QList<QTreeWidgetItem *> &pictures) 
 
 void Edit::InsertImage(KavettaM &w) {
     QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
-    if (item && isImage(itemType(item)) && readyToRead(w, {itemId(item)})) insertCopies(w, {item});
+    if (item && isImage(itemType(item)) && saveFirst(w, {itemId(item)})) insertCopies(w, {item});
 }
 
 // Where a new picture belongs, by the editor that shows it
@@ -219,7 +219,7 @@ void Edit::PasteImageFromMime(KavettaM &w, const QMimeData *mimeData) {
     QSet<int> copied;
     for (const QTreeWidgetItem *item : chosen)
         if (isFromTree && isPicture(item)) copied << itemId(item);
-    if (!copied.isEmpty() && !readyToRead(w, copied)) return;
+    if (!copied.isEmpty() && !saveFirst(w, copied)) return;
     OneStep step(GetActiveEditor(w).txtEditor);
     if (isFromTree) {
         QList<QTreeWidgetItem *> pictures;

@@ -16,7 +16,6 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/page_fields.h"
 #include "mainwindow/pages.h"
-#include "mainwindow/reading.h"
 #include "mainwindow/web.h"
 
 namespace {
@@ -346,7 +345,7 @@ void KVObject::EncryptObj(KavettaM &w, bool ForSharing) {
     entries << objectOf(item);
     QSet<int> rewritten;
     for (const Object &entry : qAsConst(entries)) rewritten << entry.id;
-    if (!readyToRead(w, rewritten)) return;
+    if (!saveFirst(w, rewritten)) return;
 
     QStringList readable, failed;  // by name
     {

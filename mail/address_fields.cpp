@@ -14,7 +14,6 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
-#include "mainwindow/reading.h"
 #include "tree/tree.h"
 
 namespace {
@@ -85,7 +84,7 @@ static std::optional<QVector<Address>> reached(KavettaM &w, QVector<Address> peo
         if (!isChanged(w, page)) break;
         const auto before = GetContactByEmailAddress(db, person.address, person.name);
         if (!before || before->DBID != openObject(page)) continue;
-        if (!readyToRead(w, {before->DBID})) return {};
+        if (!saveFirst(w, {before->DBID})) return {};
         const auto contact = readContact(db, before->DBID);
         if (!contact) continue;
         if (person.name == before->NickName) person.name = contact->NickName;

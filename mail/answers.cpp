@@ -16,7 +16,6 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
-#include "mainwindow/reading.h"
 #include "tree/tree.h"
 
 template <class Test>
@@ -35,7 +34,7 @@ static QString headerOf(const MailRecord &mail) {
 }
 
 void Mail::Reply(KavettaM &w, int DBID) {
-    if (!readyToRead(w, {DBID})) return;
+    if (!saveFirst(w, {DBID})) return;
     Database db(w.DBName);
     const auto mail = readMail(db, DBID);
     if (!mail) return;
@@ -68,7 +67,7 @@ void Mail::Reply(KavettaM &w, int DBID) {
 
 void Mail::Forward(KavettaM &w, int DBID, const QVector<Address> &people) {
     if (people.isEmpty()) return messageHtml(w, GetMsgHTML(3090), GetMsgText(3079));
-    if (!canGetMail(w, people) || !readyToRead(w, {DBID})) return;
+    if (!canGetMail(w, people) || !saveFirst(w, {DBID})) return;
     Database db(w.DBName);
     const auto mail = readMail(db, DBID);
     if (!mail) return;
@@ -111,7 +110,7 @@ void Mail::EmailThis(KavettaM &w, QTreeWidgetItem *item) {
     const TellsOnlyOne tells(w);
     if (!isForMails(itemType(item))) return message(w, 9130);
     const int DBID = itemId(item);
-    if (!readyToRead(w, {DBID})) return;
+    if (!saveFirst(w, {DBID})) return;
     const QVector<Address> people = askRecipient(w);
     if (people.isEmpty()) return;
     item = KVTree::TreeViewNodeSearchByID(w, DBID);

@@ -12,7 +12,6 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
-#include "mainwindow/reading.h"
 #include "mainwindow/saver.h"
 #include "transfer/watched_folder.h"
 #include "tree/copy.h"
@@ -69,7 +68,7 @@ void Mail::attach(KavettaM &w, int DBID) {
     const int type = itemType(item);
     const QString name = item->text(0);
     if (DBID <= Root::New || !isForMails(type)) return message(w, 9130);
-    if (!readyToRead(w, {DBID})) return;
+    if (!saveFirst(w, {DBID})) return;
     const int letter = letterToFill(w);
     QTreeWidgetItem *mail = KVTree::TreeViewNodeSearchByID(w, letter);
     if (!mail) return;
@@ -87,7 +86,7 @@ void KavettaM::AddAsEmailAttachment() {
     const TellsOnlyOne tells(*this);
     const int DBID = itemId(item);
     if (itemType(item) < 500 || itemType(item) > 505) return Mail::attach(*this, DBID);
-    if (!readyToRead(*this, {DBID}) || !letterToFill(*this)) return;
+    if (!saveFirst(*this, {DBID}) || !letterToFill(*this)) return;
     showPage(*this, KVGui.stabEmailSend);
     KVGui.tvKavetta->goTo(KVGui.tvKavetta->find(DBID));
     Edit::InsertImage(*this);

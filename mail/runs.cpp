@@ -19,7 +19,6 @@
 #include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
-#include "mainwindow/reading.h"
 #include "mainwindow/saver.h"
 #include "tree/objects.h"
 #include "tree/stored_tree.h"
@@ -174,7 +173,7 @@ void Mail::SendMail(KavettaM &w, int DBID) {
     if (!w.RecordInProgress.isNull()) return message(w, 3092);
     Database db(w.DBName);
     const int sender = gui.cbxEmailSender->currentData().toInt();
-    if (!readyToRead(w, {sender})) return;
+    if (!saveFirst(w, {sender})) return;
     auto account = readAccount(db, sender);
     if (!account) return message(w, 3003);
     if (!isOnline(w, account->smtp)) return;
@@ -182,7 +181,7 @@ void Mail::SendMail(KavettaM &w, int DBID) {
     if (mayHaveArrived(db, DBID) && !ask(w, 4100)) return;
     if (!askPassword(w, *account, account->smtp)) return;
 
-    if (!readyToRead(w, {DBID}) || !Encrypt::EncryptForOthers(w, DBID)) return;
+    if (!saveFirst(w, {DBID}) || !Encrypt::EncryptForOthers(w, DBID)) return;
     showAnew(w);
     const QString begins = "Preparing mail and possible attachments";
     setStatus(w, "SendMail", begins);
@@ -204,7 +203,7 @@ void Mail::ReceiveMail(KavettaM &w) {
     if (!w.RecordInProgress.isNull()) return message(w, 3092);
     Database db(w.DBName);
     const int receiver = gui.cbxEmailReceiveSelectID->currentData().toInt();
-    if (!readyToRead(w, {receiver})) return;
+    if (!saveFirst(w, {receiver})) return;
     auto account = readAccount(db, receiver);
     if (!account) return message(w, 3003);
     MailServer &server = account->pop3.name.isEmpty() ? account->imap : account->pop3;

@@ -286,7 +286,7 @@ bool Mail::GetMailDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
     Database db(w.DBName);
     const auto mail = readMail(db, DBID);
     const bool isHere = openObject(page) == DBID || !mail || isDraft(w, *mail);
-    return isHere ? turnTo(w, page, DBID) : writeOnCopy(w, DBID) > 0;
+    return isHere ? turnTo(w, page, DBID) : saveFirst(w, {DBID}) && writeOnCopy(w, DBID) > 0;
 }
 
 bool Mail::SaveEmail(KavettaM &w) { return save(w, w.KVGui.stabEmailSend); }

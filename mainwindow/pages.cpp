@@ -8,6 +8,7 @@
 #include <QTabWidget>
 #include <QTextEdit>
 
+#include "core/belongings.h"
 #include "core/database.h"
 #include "core/kinds.h"
 #include "core/names.h"
@@ -381,9 +382,33 @@ bool save(KavettaM &w, QWidget *widget) {
     return turning(w, [&] { return store(w, pageOf(w, widget)); });
 }
 
+using Store = void (*)(KavettaM &, const QSet<int> &);
+static QVector<Store> &newerElsewhere() {
+    static QVector<Store> stores;
+    return stores;
+}
+HoldsNewer::HoldsNewer(Store store) { newerElsewhere() << store; }
+
+// With their pictures and files
+static QSet<int> wholeOf(KavettaM &w, const QSet<int> &ids) {
+    QVector<Object> objects;
+    for (const int id : ids)
+        if (const QTreeWidgetItem *item = w.KVGui.tvKavetta->find(id)) objects << objectOf(item);
+    QSet<int> whole = ids;
+    Database db(w.DBName);
+    for (const Object &object : belongingsOf(db, objects)) whole << object.id;
+    const Kind &files = kindOf(Entry::AnyFile);
+    const QString owned = QString("select %1 from %2 where %3 in ").arg(files.key, files.table, files.owner);
+    for (const Row &file : db.rows(owned + idSet(db, "Owners", ids))) whole << file[0].toInt();
+    return whole;
+}
+
 bool saveFirst(KavettaM &w, const QSet<int> &objects) {
-    if (Turn::isSaving) return settle(w, pagesOf(w, objects));  // one page takes along what stands on others
-    return turning(w, [&] { return settle(w, pagesOf(w, objects)); });
+    const QSet<int> whole = wholeOf(w, objects);
+    for (const Store store : qAsConst(newerElsewhere())) store(w, whole);
+    if (unsavedPages(w, whole).isEmpty()) return true;
+    if (Turn::isSaving) return settle(w, pagesOf(w, whole));  // one page takes along what stands on others
+    return turning(w, [&] { return settle(w, pagesOf(w, whole)); });
 }
 
 bool saveFirst(KavettaM &w) {

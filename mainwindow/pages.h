@@ -84,9 +84,18 @@ bool follow(KavettaM &w, QWidget *page, int DBID);
 bool isTurning();
 
 bool save(KavettaM &w, QWidget *page);  // what its button "Save" does. False when it was refused
-// Before somebody reads or rewrites these objects: the user may save what is changed of them. False when he stays.
+// Whoever reads, sends, copies or rewrites objects calls this first. They are then stored with all that belongs to them
+// as the user has them by now: what other programs have just saved comes in, and he may save what is changed on pages.
+// False when he stays.
 bool saveFirst(KavettaM &w, const QSet<int> &objects);
-bool saveFirst(KavettaM &w);  // of all pages
+bool saveFirst(KavettaM &w);  // all pages
+// What is newer elsewhere than in the database, and on no page. Its subject tells it beside its own code:
+//
+//     static const HoldsNewer files(storeEditsOf);
+class HoldsNewer {
+public:
+    explicit HoldsNewer(void (*store)(KavettaM &, const QSet<int> &objects));
+};
 // After anything was stored elsewhere: pages take it in, and what the user has typed there stays.
 void showAnew(KavettaM &w);
 void closePages(KavettaM &w, const QSet<int> &objects);  // these are gone; asks nothing

@@ -20,7 +20,7 @@
 #include "mail/vcard.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/reading.h"
+#include "mainwindow/pages.h"
 #include "packages/odf.h"
 #include "transfer/import_files.h"
 #include "tree/removal.h"
@@ -115,7 +115,7 @@ void saveAll(KavettaM &w, const QVector<Object> &objects) {
 
 void SaveAs(KavettaM &w, QTextDocument &pDocument, const QString &pDocTitle, int DBID, const QString &pFormat) {
     const QVector<int> named = namedIn(pDocument.toHtml());
-    if (!readyToRead(w, {named.begin(), named.end()})) return;
+    if (!saveFirst(w, {named.begin(), named.end()})) return;
     const QString folder = askFolder(w, GetMsgText(3038));
     if (folder.isEmpty()) return;
     const QString title = fileName(pDocTitle) + '_' + QString::number(DBID);
@@ -206,7 +206,7 @@ void KVObject::SaveAs(KavettaM &w) {
     if (!tree->currentItem()) return;
     QSet<int> exported = {itemId(tree->currentItem())};
     for (const Object &object : KVTree::TraverseTreeItem(tree->currentItem())) exported << object.id;
-    if (!readyToRead(w, exported)) return;
+    if (!saveFirst(w, exported)) return;
     const PausedTimers pause(w);
     const QString only = onlyOne(w).toHtmlEscaped();
     QString leftOut;

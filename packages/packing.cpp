@@ -13,7 +13,7 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/long_work.h"
-#include "mainwindow/reading.h"
+#include "mainwindow/pages.h"
 #include "packages/packager.h"
 #include "tree/tree.h"
 
@@ -76,7 +76,7 @@ bool PackageMngr::store(KavettaM &w, const QVector<PackageItem> &items, const Ob
                         const QString &password) {
     QSet<int> own;
     for (const Object &object : ownObjects(items)) own << object.id;
-    if (!readyToRead(w, own)) return false;
+    if (!saveFirst(w, own)) return false;
     const qint64 size = sizeOf(items, w.DBName, w.PackageDB);
     if (size > GnuPG::largestValue) throw Failure(GetMsgHTML(3553), Failure::Html);
     const QString plain = CreateTempFile("_tmpKV_DBData_", "._kvpackage"), closed = plain + ".asc";

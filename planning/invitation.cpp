@@ -11,7 +11,6 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
-#include "mainwindow/reading.h"
 #include "mainwindow/saver.h"
 #include "planning/older_drafts.h"
 #include "planning/time_page.h"
@@ -163,7 +162,7 @@ void KavettaM::on_actionInvite_triggered(bool) {
     if (openObject(isMail ? KVGui.stabEmailSend : KVGui.stabTIMCreateEdit) < 0) return message(*this, 3002);
     QLineEdit *people = isMail ? KVGui.txtEmailSendTo : KVGui.txtTIMInvite;
     const int DBID = itemId(item);
-    if (!readyToRead(*this, {DBID})) return;
+    if (!saveFirst(*this, {DBID})) return;
     Database db(DBName);
     const auto contact = readContact(db, DBID);
     if (!contact || !Mail::canGetMail(*this, {{contact->NickName, contact->MailAddress}})) return;

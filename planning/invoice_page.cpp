@@ -296,6 +296,7 @@ int save(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
     takeDueDateAlong(w);
     InvoiceRecord invoice = readPage(gui);
+    if (!isAsIssued(gui) && !saveFirst(w, {invoice.invTemplateID})) return 0;
     const Lacks lacks = recalculate(w, invoice);
     if (lacks != Lacks::Nothing && wasIssued(gui)) return tell(w, lacks), 0;
     Database db(w.DBName);
@@ -355,6 +356,7 @@ bool isComplete(KavettaM &w) {
 
 void Invoice::CreateNewInvoice(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
+    if (!saveFirst(w, {openObject(gui.cbxCreateInvoiceFor)})) return;
     turnToNew(w, gui.stabInvoices, {}, [&](const QString &) {
         // The last customer stays. He may have moved.
         const Address customer{gui.cbxCreateInvoiceFor->itemText(0),

@@ -8,7 +8,6 @@
 #include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
-#include "mainwindow/reading.h"
 #include "mainwindow/saver.h"
 #include "program/open_database.h"
 #include "tree/stored_tree.h"
@@ -71,7 +70,10 @@ void KavettaM::on_actionOptimizeDB_triggered(bool) {
 }
 
 void KavettaM::on_actionMakeDBDist_triggered(bool) {
-    if (!databaseIsOpen(*this) || !ask(*this, 3015) || !readyToRead(*this)) return;
+    if (!databaseIsOpen(*this) || !ask(*this, 3015)) return;
+    QSet<int> all;
+    for (const QTreeWidgetItem *item : KVGui.tvKavetta->items()) all << itemId(item);
+    if (!saveFirst(*this, all) || !saveFirst(*this)) return;
     saveTree(*this);  // or the copy would still name what was deleted since the last save
     QString copy;
     workOnAll(*this, {QFileInfo(DBName).path()}, [&] { copy = DB::MakeDBDist(DBName); });

@@ -142,6 +142,21 @@ private slots:
         QCOMPARE(customer(), "Carlo, Road of Carlo");
     }
 
+    void theLastWordsOfTheTemplateCount() {
+        start();
+        Database file = db();
+        const Object page = addObject(file, 3, 3, "Our invoice", {{"docData", templatePage()}});
+        gui().tvKavetta->setCurrentItem(showNew(w(), page, {}));
+        gui().actionUseAsInvoice->trigger();
+        gui().btnCreateNewInvoice->click();
+        QVERIFY(turnTo(w(), gui().stabDocEdit, page.id));
+        gui().txtDocEditor->append("Our new bank");
+        DialogAnswers answers({"save"});
+        QVERIFY(save(w(), gui().stabInvoices));
+        QVERIFY(file.value("select invHTMLBody from Invoices").toString().contains("Our new bank"));
+        QVERIFY(gui().txtInvoiceViewer->toPlainText().contains("Our new bank"));
+    }
+
     void oneWithoutTemplateTakesTheFirst() {
         start();
         gui().btnCreateNewInvoice->click();

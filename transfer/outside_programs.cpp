@@ -18,7 +18,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/reading.h"
+#include "mainwindow/pages.h"
 #include "transfer/watched_folder.h"
 #include "tree/objects.h"
 #include "tree/tree.h"
@@ -123,7 +123,7 @@ void KavettaM::ShowOrPlayData(int tviType, int DBID) {
     KVGui.tvKavetta->goTo(item);
 
     const Kind &kind = kindOf(tviType);
-    if (kind.data.isEmpty() || !readyToRead(*this, {DBID})) return;  // a document or an email is no file
+    if (kind.data.isEmpty() || !saveFirst(*this, {DBID})) return;  // a document or an email is no file
     const QString sql = QString("select %1 as name, %2 as source, %3 as format, %4 as data from %5 where %6=:DBID")
                             .arg(kind.names.first(), kind.original, kind.format, kind.data, kind.table, kind.key);
     const QString shown = item->text(0);  // the user may be asked for a password, and the tree change meanwhile

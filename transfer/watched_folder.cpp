@@ -23,7 +23,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/reading.h"
+#include "mainwindow/pages.h"
 #include "transfer/import_files.h"
 #include "tree/copy.h"
 #include "tree/tree.h"

@@ -4,7 +4,7 @@
 #include "encryption/encryption.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/long_work.h"
-#include "mainwindow/reading.h"
+#include "mainwindow/pages.h"
 #include "tree/tree.h"
 
 void showCopies(KavettaM &w, const QVector<Copy> &copies) {
@@ -17,7 +17,7 @@ void showCopies(KavettaM &w, const QVector<Copy> &copies) {
 
 int CopyObject(KavettaM &w, QTreeWidgetItem *tvTargetNode, int DBID, const QString &DisplayName, int EntryType) {
     const int target = itemId(tvTargetNode);
-    if (!readyToRead(w, {DBID})) return 0;
+    if (!saveFirst(w, {DBID})) return 0;
     const auto addFiles = Encrypt::filesFor(w, target);
     QVector<Copy> copies;
     LongWork(w).run([&] {  // it may be a film

@@ -7,7 +7,7 @@
 #include "core/schema.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
-#include "mainwindow/reading.h"
+#include "mainwindow/pages.h"
 #include "tree/tree.h"
 
 static std::optional<QString> chooseExtension(KavettaM &w) {
@@ -57,7 +57,7 @@ void KVTree::ChangeDataType(KavettaM &w) {
     const bool isFile = kindOf(itemType(chosen)).table == "binObj";
     if (!isFile || Database(w.DBName).row("select binID from binObj where binID = :DBID", {{"DBID", DBID}}).isEmpty())
         throw Failure("Only a stored file can get another data type. \"" + chosen->text(0) + "\" is none.");
-    if (!readyToRead(w, {DBID})) return;
+    if (!saveFirst(w, {DBID})) return;
     message(w, 3041);
     const auto extension = chooseExtension(w);
     QTreeWidgetItem *item = TreeViewNodeSearchByID(w, DBID);

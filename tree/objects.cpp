@@ -10,7 +10,6 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
-#include "mainwindow/reading.h"
 #include "mainwindow/web.h"
 #include "tree/navigate.h"
 #include "tree/tree.h"
@@ -133,7 +132,7 @@ void KVObject::EditObj(KavettaM &w, bool AppendMode) {
     if (!item || itemId(item) <= Root::New) return;
     gui.tvKavetta->goTo(item);
     const int DBID = itemId(item);
-    if (AppendMode && !readyToRead(w, {DBID})) return;
+    if (AppendMode && !saveFirst(w, {DBID})) return;
     open(w, itemType(item), DBID, AppendMode ? &Opener::append : &Opener::edit);
     const Page page = pageOf(w, shownPage(w));
     // The next words are for it.
