@@ -265,12 +265,13 @@ constexpr double tallest = 7'000'000;
 constexpr double usualLine = 20;
 
 // How tall a paragraph may become on a narrow page, from what it is written of
-double heightOf(const QTextBlock &block, double line = usualLine) {
-    double breaks = 1;
+double heightOf(const QTextBlock &block, double usual = usualLine) {
+    double line = usual, breaks = 1;
     for (auto i = block.begin(); !i.atEnd(); ++i) {
         const QTextCharFormat format = i.fragment().charFormat();
         const double pixels = format.intProperty(QTextFormat::FontPixelSize), points = format.fontPointSize();
-        line = std::max({line, 1.5 * pixels, 2 * points});
+        const double larger = 1 + 0.35 * format.intProperty(QTextFormat::FontSizeAdjustment);  // in a heading
+        line = std::max({line, 1.5 * pixels, 2 * points, larger * usual});
         breaks += i.fragment().text().count(QChar::LineSeparator);
     }
     const QTextBlockFormat format = block.blockFormat();
@@ -336,6 +337,10 @@ bool isEndless(const QString &html, const QVector<Tag> &tags) {
         if (tag.name == "style" && tag.closes) lengths.look(tag.words.toString());
     }
     const double narrow = std::min(1.0, lengths.length / 500);  // how many lines a letter can need
+    const Tallest usual;
+    if (lengths.length <= usual.length && lengths.letters <= usual.letters && lengths.times <= usual.times &&
+        !std::any_of(tags.begin(), tags.end(), [](const Tag &tag) { return tag.name == "table"; }))
+        return false;  // whatever its length
     double lines = tags.size();
     for (const Tag &tag : tags) lines += narrow * tag.words.size();
     const double each = lengths.length * lengths.letters * (lengths.times + 4);  // with its margins

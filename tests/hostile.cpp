@@ -308,11 +308,13 @@ void Hostile::longWordsKeepEveryLetter() {
 
 // Qt has no room for it on one page, however narrow.
 void Hostile::longTextKeepsItsEnd() {
-    const QString lines = QString("Thirty letters in large print\n").repeated(100'000), html = lines.toHtmlEscaped();
+    const QString lines = QString("Thirty letters in large print\n").repeated(100'000), html = lines.toHtmlEscaped(),
+                  wrapped = "<p style='white-space:pre-wrap'>";
     const auto in = [](QTextEdit &editor) -> RichText & { return static_cast<RichText &>(*editor.document()); };
     const std::pair<const char *, std::function<void(QTextEdit &)>> ways[] = {
         {"words", [&](QTextEdit &editor) { setWords(&editor, lines); }},
-        {"paragraphs", [&](QTextEdit &editor) { in(editor).setHtml("<pre>" + html); }},
+        {"paragraphs", [&](QTextEdit &editor) { in(editor).setHtml(wrapped + html); }},
+        {"large letters", [&](QTextEdit &editor) { in(editor).setHtml(wrapped + "<font size=7>" + html); }},
         {"breaks", [&](QTextEdit &editor) { in(editor).setHtml(QString(html).replace("\n", "<br>")); }},
         {"piece by piece", [&](QTextEdit &editor) {
              for (int i = 0; i < 4; ++i) QTextCursor(editor.document()).insertText(lines.left(lines.size() / 4));
