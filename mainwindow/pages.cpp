@@ -285,11 +285,13 @@ bool store(KavettaM &w, const Page &page) {
     }
     showAnew(w);
     const QVector<QWidget *> refused = changedFields(page);  // what names nobody; the line at the bottom says why
+    const QWidget *focus = w.focusWidget();
+    const bool isWriting = focus && focus->testAttribute(Qt::WA_InputMethodEnabled);
     const bool isSettings = !page.type && page.key.isEmpty();
-    if (!refused.isEmpty())
-        refused.first()->setFocus();
-    else
+    if (refused.isEmpty())
         isSettings ? tellSettingsSaved(w) : tellSaved(w, titleOf(w, page));
+    else if (!isWriting)
+        refused.first()->setFocus();
     return true;
 }
 

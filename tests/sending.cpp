@@ -186,7 +186,7 @@ void Sending::namesCantAddHeadersOrRecipients() {
 }
 
 void Sending::wordsThatLookEncodedStayAsTheyAre() {
-    const QString word = "=?utf-8?q?=41?= is =??b??=";
+    const QString word = "=?utf-8?q?=41?= is =?\?b?\?=";
     setMail({{"moSubject", word}});
     QVERIFY(send().last().startsWith("OK!!:"));
     QCOMPARE(lastMail("ben")["subject"].toString().trimmed(), word);

@@ -288,10 +288,11 @@ void Web::aLargeFileArrivesWhileTheUserWrites() {
         secret = secret && !processes().contains(password);
     });
     user.start(20);
-    load("holiday.bin?from=page");
+    load("slow/holiday.bin?from=page");
     QTRY_VERIFY_WITH_TIMEOUT(!written.isEmpty() && !w().DownloadInProgress, 60000);
     user.stop();
-    QVERIFY(secret && progress);
+    QVERIFY(secret);
+    QVERIFY(progress);
     QTRY_VERIFY_WITH_TIMEOUT(!gui().pbarKavetta->isVisible(), 20000);
     QVERIFY(gui().txtDocEditor->toPlainText().contains(written));
     const Row file =

@@ -1,10 +1,10 @@
 """A web server with the faults of real ones: web_server.py FOLDER. Prints its port; ends with its standard input.
 
 /NAME serves a file of the folder. In front of the name may stand what goes wrong: /cut/NAME ends half-way, /silent/NAME
-goes on for ever after half of it, /drip/NAME sends a byte now and then, /nolength/NAME doesn't tell its length,
-/to/ADDRESS leads elsewhere, /closed/NAME wants anna's password "open", /member/NAME what the page member.html has given
-as a cookie, and calls the file "Year's account.pdf", /form/NAME answers forms only, /upload/NAME allows no scripts. It
-answers for all hosts when a proxy asks it."""
+goes on for ever after half of it, /drip/NAME sends a byte now and then, /slow/NAME rests a second half-way,
+/nolength/NAME doesn't tell its length, /to/ADDRESS leads elsewhere, /closed/NAME wants anna's password "open",
+/member/NAME what the page member.html has given as a cookie, and calls the file "Year's account.pdf", /form/NAME answers
+forms only, /upload/NAME allows no scripts. It answers for all hosts when a proxy asks it."""
 import base64, http.server, mimetypes, os, sys, threading, time, urllib.parse
 
 
@@ -53,7 +53,7 @@ class Answer(http.server.BaseHTTPRequestHandler):
                 block = file.read(1 if fault == "drip" and left < size else min(left, 1 << 16, size // 2 + 1))
                 self.wfile.write(block)
                 left -= len(block)
-                time.sleep(fault == "drip")
+                time.sleep(fault == "drip" or fault == "slow" and left <= size / 2 < left + len(block))
             if fault == "silent":
                 time.sleep(3600)
 
