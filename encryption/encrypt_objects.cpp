@@ -16,6 +16,7 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/page_fields.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/saver.h"
 #include "mainwindow/web.h"
 
 namespace {
@@ -351,6 +352,7 @@ void KVObject::EncryptObj(KavettaM &w, bool ForSharing) {
     {
         const PausedTimers pause(w);
         const BusyCursor busy;
+        w.Saves->waitUntilFree();  // or a part of them would stay readable
         const QString password = ForSharing ? w.PasswdPublic : w.PasswdPrivate;
         for (const Object &entry : entries) {
             if (!canBeEncrypted(entry.type))

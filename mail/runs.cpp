@@ -75,6 +75,12 @@ QString statusOf(const KavettaM &w, const QString &column, qint64 process) {
     return "ERROR!!: The mail program stopped unexpectedly. Please try again.";
 }
 
+// What comes after a run, such as the mark of a sent mail, is stored whole: while others write, the next look does it.
+bool canFinish(KavettaM &w) {
+    w.Saves->finish();
+    return Database::isFree(w.DBName);
+}
+
 void showProgress(QProgressBar *bar, int minimum, int maximum, int value) {
     bar->setRange(minimum, maximum);
     bar->setValue(value);
@@ -229,7 +235,7 @@ void KavettaM::SendMailStatus() {
     bar->setFormat(status);
     bar->setToolTip(status.toHtmlEscaped());  // an error can be longer than the bar
     const bool failed = status.contains("ERROR!!:"), sent = !failed && status.contains("OK!!:");
-    if (!failed && !sent) return;
+    if ((!failed && !sent) || !canFinish(*this)) return;
     SendMailStatTimer.stop();
     showProgress(bar, 0, 100, failed ? 50 : 100);
     Database db(DBName);
@@ -277,7 +283,7 @@ void KavettaM::ReceiveMailStatus() {
     if (status.isEmpty()) return;
     KVGui.lblEmailRecvStatusData->setText(status);
     const bool failed = status.contains("ERROR!!:"), received = !failed && status.contains("OK!!:");
-    if (!failed && !received) return;
+    if ((!failed && !received) || !canFinish(*this)) return;
     RecvMailStatTimer.stop();
     KVGui.btnReceiveMail->setText("Receive");
     showProgress(KVGui.pbarEmailRecvStatus, 1, 100, failed ? 50 : 100);

@@ -62,8 +62,8 @@ void Saver::savePages() {
         if (openObject(page.key()) == *page && isChanged(w, page.key())) guard(w, [&] { ::save(w, page.key()); });
 }
 
-static void waitFor(const QString &file) {
-    const QDeadlineTimer time(Saver::longestWait);
+void Saver::waitFor(const QString &file) {
+    const QDeadlineTimer time(longestWait);
     while (!Database::isFree(file) && !time.hasExpired()) QThread::msleep(100);
 }
 

@@ -39,7 +39,8 @@ public:
     bool savesLater(QWidget *page);
     // For who goes on with what was saved, such as sending it: waits, and throws when that takes too long
     bool saveNow(QWidget *page);
-    void waitUntilFree();  // for who can't go on before
+    void waitUntilFree();                      // for who can't go on before
+    static void waitFor(const QString &file);  // the same in another thread
     // The same for who can't stop half-way: `write` is one transaction, and begins anew when others were quicker.
     void patiently(const std::function<void()> &write);
     static inline int longestWait = 30'000;  // milliseconds

@@ -939,9 +939,10 @@ void Mails::aProgramThatDiesLeavesTheWindowUsable() {
     db().run("update MailObj set moToList='Bob,bob@example.org;Ann,ann@example.org'");
     w().RepositionID = mail;
     db().run("update msgStatus set SendMail='OK!!: sent'");
-    w().SendMailStatTimer.start();
-    w().SendMailStatus();
-    QVERIFY(!w().SendMailStatTimer.isActive());
+    w().SendMailStatTimer.start(50);
+    database.transaction([&] { w().SendMailStatus(); });  // which others have begun
+    QVERIFY(gui().tvKavetta->find(mail)->text(0) == "Hello" && w().SendMailStatTimer.isActive());
+    QTRY_VERIFY(!w().SendMailStatTimer.isActive());
     const QTreeWidgetItem *item = gui().tvKavetta->find(mail);
     QCOMPARE(item->text(0), "SENT: Hello");
     QCOMPARE(stored("moSubject", mail).toString(), "Hello");

@@ -181,7 +181,7 @@ private slots:
         QCOMPARE(db().value("select count(*) from DocObj where docID in (5000, 5001)").toInt(), 2);
         QCOMPARE(openObject(gui().stabDocView), 5000);
         {  // while somebody else writes for long, nothing goes, and no word either
-            Saver::longestWait = 100;
+            const QScopedValueRollback<int> patience(Saver::longestWait, 100);
             Database other(database);
             other.transaction([&] { remove(5000, {"yes", "ok"}); });
             QCOMPARE(openObject(gui().stabDocEdit), 5001);
@@ -495,6 +495,32 @@ private slots:
                 found << QString(row.level, ' ') + row.name;
         QCOMPARE(found, QStringList({" /a", "  song 9.txt", "  Song 10.txt", "  /b", "   /c", "  /d"}));
         QVERIFY(gui().tabMainR->isVisible() && !w().flgImportDirIsRunning);
+    }
+
+    void commandsWaitForOtherPrograms_data() {
+        QTest::addColumn<QStringList>("answers");
+        QTest::newRow("a bookmark") << QStringList{"Where I was"};
+        QTest::newRow("encryption") << QStringList{"ok"};
+    }
+    void commandsWaitForOtherPrograms() {
+        QFETCH(QStringList, answers);
+        const bool isBookmark = answers != QStringList{"ok"};
+        w().PasswdPrivate = w().PasswdPublic = "secret";
+        addDocument(5000, "Diary", "<p>Dear diary</p>");
+        choose(5000);
+        std::promise<void> begun;
+        const auto other = std::async(std::launch::async, [&] {
+            Database file(database);
+            file.command("begin immediate");
+            begun.set_value();
+            QThread::sleep(6);
+        });
+        begun.get_future().wait();
+        DialogAnswers dialogs(answers);
+        (isBookmark ? gui().actionCopyToBookmark : gui().actionEncryptForPersonalUse)->trigger();
+        if (isBookmark) QCOMPARE(tree().currentItem()->text(0), answers[0]);
+        const QString text = db().value("select docData from DocObj where docID = 5000").toString();
+        QCOMPARE(text.contains("Dear diary"), isBookmark);
     }
 
     // Whoever reads that a folder came in may delete it.

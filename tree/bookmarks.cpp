@@ -6,12 +6,14 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/saver.h"
 #include "mainwindow/web.h"
 #include "tree/place.h"
 #include "tree/tree.h"
 
 static void create(KavettaM &w, const QString &name, int type, const QString &format, const QString &target,
                    const QString &iconFile) {
+    w.Saves->waitUntilFree();  // or its name would have to be typed again
     Database db(w.DBName);
     const Object bookmark = SaveBinData(db, placeForNew(w, Root::Bookmarks), name, name, type, format, target.toUtf8());
     showMade(w, bookmark, iconFile);
