@@ -5,6 +5,7 @@
 #include <QProcess>
 #include <QStatusBar>
 #include <QTcpServer>
+#include <future>
 
 #include "core/background.h"
 #include "core/kinds.h"
@@ -241,6 +242,7 @@ void Media::whatHasArrivedIsNeverLost_data() {
     QTest::addColumn<int>("longestWait");
     QTest::addColumn<QString>("stored");
     QTest::newRow("a file, in time") << "file" << 30'000 << "Holiday.mp4";
+    QTest::newRow("a file, while the user quits") << "quit" << 30'000 << "Holiday.mp4";
     QTest::newRow("a film") << "film" << 100 << "Holiday.mp4";
     QTest::newRow("its sound") << "sound" << 100 << "AudioOnly Holiday.mp3";
 }
@@ -252,14 +254,19 @@ void Media::whatHasArrivedIsNeverLost() {
     start();
     const QScopedValueRollback<int> patience(Saver::longestWait, longestWait);
     const bool isInTime = longestWait > 6000;
-    Database other(database);
-    other.command("begin immediate");
-    QTimer::singleShot(6000, &w(), [&] {
-        if (isInTime) other.command("rollback");
+    std::promise<void> begun, told;
+    const auto other = std::async(std::launch::async, [&, over = told.get_future()] {
+        Database file(database);
+        file.command("begin immediate");
+        begun.set_value();
+        over.wait_for(std::chrono::seconds(isInTime ? 6 : 60));
     });
+    begun.get_future().wait();
     {
-        DialogAnswers answers(isInTime ? QStringList() : QStringList("ok"));
-        if (way == "file") {
+        const bool quits = way == "quit";
+        DialogAnswers answers(quits ? QStringList("yes") : isInTime ? QStringList() : QStringList("ok"));
+        if (quits) QTimer::singleShot(3000, &w(), [&] { w().close(); });
+        if (quits || way == "file") {
             guard(w(), [&] { w().WebDownload(site + "film.mp4", "Holiday.mp4"); });
         } else {
             Movie::ShowStream(w(), "Holiday", site + "film.mp4", site + "song.html");
@@ -267,7 +274,12 @@ void Media::whatHasArrivedIsNeverLost() {
         }
         if (!isInTime) QVERIFY2(answers.said[0].contains("could not be stored yet"), qPrintable(answers.said[0]));
     }
-    if (!isInTime) other.command("rollback");
+    told.set_value();
+    other.wait();
+    if (way == "quit") {
+        QTRY_VERIFY(!w().isVisible());
+        restart();
+    }
     w().WatchDirTimer.setInterval(60);
     QTRY_VERIFY_WITH_TIMEOUT(KVTree::TreeViewNodeSearchByText(w(), stored), 10000);
     const int DBID = itemId(KVTree::TreeViewNodeSearchByText(w(), stored));

@@ -219,7 +219,7 @@ DownloadWait::~DownloadWait() {
     w.DownloadInProgress = false;
     w.Download = nullptr;
     w.KVGui.pbarKavetta->hide();
-    if (givenUp) QTimer::singleShot(0, &w, &QWidget::close);
+    if (givenUp) QTimer::singleShot(1, &w, &QWidget::close);  // not 0, which LongWork would hear and refuse
 }
 
 void DownloadWait::giveUp() {
@@ -233,7 +233,6 @@ void DownloadWait::waitUntilFree() {
         QTimer::singleShot(200, &loop, &QEventLoop::quit);
         loop.exec();
     }
-    check();
 }
 
 void DownloadWait::check() const {

@@ -14,7 +14,7 @@ public:
     explicit DownloadWait(KavettaM &w);
     ~DownloadWait();
     void giveUp();
-    void waitUntilFree();  // the database, for what has come
+    void waitUntilFree();  // the database, for what has come: who quits then gets it stored, too
     void check() const;    // throws when it was given up. The user reads nothing of it: he knows.
 
     QEventLoop loop;   // ended by what is awaited
