@@ -59,7 +59,9 @@ Letter letterOnPage(KavettaM &w, Database &db) {
 void write(const Ui_Kavetta &gui, Database &db, int DBID, const Letter &letter, int owner = 0) {
     const QString from = gui.cbxEmailSender->itemText(accountOf(gui, letter.sender)).trimmed();
     MimePart message = multipart("alternative");
-    message.add("Subject", letter.subject).add("From", from + " <" + letter.sender + ">").add("To", letter.to);
+    message.add("Subject", encodedName(letter.subject))
+        .add("From", encodedName(from) + " <" + letter.sender + ">")
+        .add("To", encodedName(letter.to));
     message.parts << textPart("plain", letter.text.words) << textPart("html", letter.text.html);
     db.run(
         "update MailObj set moBelongsToID=iif(:owner, :owner, moBelongsToID), moSizeExclAttachments=:size, "

@@ -270,10 +270,10 @@ bool store(KavettaM &w, const Page &page) {
     const auto hasRows = [](const QWidget *list) { return !contentOf(list).rows.isEmpty(); };
     if (!before && std::none_of(page.open.begin(), page.open.end(), hasRows)) return message(w, 3002), false;
     if (before && !agreesWithStored(w, page)) return false;
-    for (QWidget *typed : changedFields(page))
-        if (page.waiting.contains(typed)) emit qobject_cast<QLineEdit *>(typed)->returnPressed();
     const int stored = [&] {
         const QScopedValueRollback<bool> saving(Turn::isSaving, true);
+        for (QWidget *typed : changedFields(page))
+            if (page.waiting.contains(typed)) emit qobject_cast<QLineEdit *>(typed)->returnPressed();
         return page.save(w, before);
     }();
     if (!stored) return false;
@@ -330,8 +330,10 @@ bool settle(KavettaM &w, const QVector<Page> &asked, const std::function<bool()>
 
 QVector<Page> pagesOf(KavettaM &w, const QSet<int> &objects) {
     QVector<Page> showing;
-    for (const Page &page : pages(w))
-        if (objects.contains(openObject(page.widget))) showing << page;
+    for (const Page &page : pages(w)) {
+        const int DBID = openObject(page.widget);
+        if (DBID > 0 && objects.contains(DBID)) showing << page;
+    }
     return showing;
 }
 

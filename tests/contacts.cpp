@@ -224,6 +224,23 @@ private slots:
         QCOMPARE(entries(gui().cbxEmailSendTo), "O'Lee Ann,ann@x.org;eve,eve@x.org");
     }
 
+    void aLetterIsSavedForWhomItNames() {
+        make("ann@x.org");
+        {
+            DialogAnswers answers({"Gr\u00fc\u00dfe"});
+            gui().actionNewEmail->trigger();
+        }
+        gui().txtContactsMailAddress->setText("ann@y.org");
+        gui().txtEmailSendTo->setText("ann@x.org");  // who is being corrected on the page of contacts
+        {
+            DialogAnswers answers({"save"});
+            gui().btnSaveEmail->click();
+        }
+        const Row mail = db().row("select moToList, moData from MailObj");
+        QCOMPARE(mail[0].toString(), "ann,ann@y.org");
+        QVERIFY(mail[1].toString().contains("\nSubject: =?utf-8?B?R3LDvMOfZQ==?="));
+    }
+
     void anAccountIsSetUpByKeyboard() {
         gui().btnShowTabSetup->click();
         {

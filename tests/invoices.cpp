@@ -36,6 +36,14 @@ private slots:
         QCOMPARE(gui().txtCreateInvoiceTotal->text(), "50.00");
     }
 
+    void asksAboutNoOtherPage() {
+        start();
+        gui().lstPlaylist->addItem("Audio: gathered, and no playlist yet");
+        gui().btnCreateNewInvoice->click();
+        QVERIFY(openObject(gui().stabInvoices) > 0);
+        gui().lstPlaylist->clear();
+    }
+
     void aNumberThatCanBeReadInTwoWaysIsRefused() {
         start();
         gui().btnCreateNewInvoice->click();
