@@ -223,7 +223,9 @@ std::unique_ptr<QTextDocument> RichText::copy(const QString &html) {
     return text;
 }
 
-QString lettersOf(const QTextDocument &page) { return page.toRawText().replace(QChar::ParagraphSeparator, '\n'); }
+QString lettersOf(const QTextDocument &page) {
+    return page.toRawText().replace(QChar::ParagraphSeparator, '\n').replace(QChar::LineSeparator, '\n');
+}
 
 QString wordsOf(const QTextDocument &page) { return page.toPlainText().remove(QChar::ObjectReplacementCharacter); }
 

@@ -463,6 +463,9 @@ private slots:
         QTest::newRow("sort") << "actionSortAZ"
                               << "Zoo\nb10\n\u00c4pfel\nb2\nB1\n a"
                               << " a\n\u00c4pfel\nB1\nb2\nb10\nZoo\n";
+        QTest::newRow("lines by Shift+Return") << "actionSortAZ"
+                                               << "b\u2028a"
+                                               << "a\nb\n";
         QTest::newRow("sort again") << "actionSortZA"
                                     << "a\nb\n"
                                     << "b\na\n";
@@ -475,7 +478,7 @@ private slots:
         w().findChild<QAction *>(action)->trigger();
         QCOMPARE(gui().txtScratchPad->toPlainText(), after);
         gui().txtScratchPad->undo();
-        QCOMPARE(gui().txtScratchPad->toPlainText(), before);
+        QCOMPARE(gui().txtScratchPad->toPlainText(), before.replace(QChar::LineSeparator, '\n'));
     }
 
     void everyContextMenuEntryHasACommand() {
