@@ -44,16 +44,16 @@ struct Taken {
 // somebody else, as couples share an address, goes into the notes.
 Taken takeIn(Database &db, const QVector<ContactRecord> &people, int parent) {
     Taken taken;
-    QSet<QString> known;
-    for (const Row &contact : db.rows("select lower(trim(mcMailAddress)) from MailContacts"))
-        known << contact[0].toString();
+    QMultiHash<QString, int> known;
+    for (const Row &contact : db.rows("select lower(trim(mcMailAddress)), mcID from MailContacts"))
+        known.insert(contact[0].toString(), contact[1].toInt());
     for (ContactRecord person : people) {
         std::optional<ContactRecord> contact;
         const auto look = [&] {
             const QString address = person.MailAddress.toLower();
-            const auto found =
-                known.contains(address) ? GetContactByEmailAddress(db, address, person.NickName) : std::nullopt;
-            contact = found ? readContact(db, found->DBID) : std::nullopt;
+            const auto found =  // among several, which takes long
+                known.count(address) > 1 ? GetContactByEmailAddress(db, address, person.NickName) : std::nullopt;
+            contact = readContact(db, found ? found->DBID : known.value(address, -1));
         };
         const auto isSame = [&] { return contactName(contact->NickName) == contactName(person.NickName); };
         look();
@@ -63,7 +63,7 @@ Taken takeIn(Database &db, const QVector<ContactRecord> &people, int parent) {
         }
         if (!contact) {
             taken.added << AddContact(db, person, parent);
-            known << person.MailAddress.toLower();
+            known.insert(person.MailAddress.toLower(), taken.added.last().id);
             continue;
         }
         const auto words = [](const ContactRecord &it) { return wordsOf(QString::fromUtf8(it.Notes)).simplified(); };
