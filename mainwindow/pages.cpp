@@ -362,6 +362,7 @@ int turnToNew(KavettaM &w, QWidget *widget, const Ask &ask, const std::function<
         const Page page = pageOf(w, widget);
         std::optional<QString> answer = QString();
         if (!settle(w, {page}, [&] { return !ask || (answer = ask()); })) return false;
+        w.Saves->waitUntilFree();  // or what he has just typed would be lost
         const Object object = make(*answer);
         if (object.id <= 0 || !put(w, page, object.id)) return false;
         made = object.id;
