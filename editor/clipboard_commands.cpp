@@ -76,6 +76,10 @@ static void joinList(QTextList *list, const QTextCursor &pasted, int from) {
 static void keepFirstLook(const QTextBlock &first, const QTextDocumentFragment &text) {
     QTextDocument piece;
     QTextCursor(&piece).insertFragment(text);
+    if (first.length() < piece.begin().length()) {  // below other lines, Qt begins a list on a line of its own
+        QTextCursor(first).deleteChar();
+        return;
+    }
     QTextBlockFormat look = piece.begin().blockFormat();
     const QTextList *list = piece.begin().textList();
     if (!look.headingLevel() && (piece.blockCount() == 1 || first.textList())) return;

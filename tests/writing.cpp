@@ -297,6 +297,18 @@ private slots:
         QTEST(lines.join('\n'), "text");
     }
 
+    void aListTakesTheEmptyLine() {
+        editor()->setPlainText("To do\n");
+        const QString before = page();
+        editor()->moveCursor(QTextCursor::End);
+        paste("<ul><li>wash</li><li>cook</li></ul>");
+        QCOMPARE(editor()->toPlainText(), "To do\nwash\ncook");
+        QVERIFY(!editor()->document()->begin().textList());
+        QCOMPARE(editor()->document()->lastBlock().textList()->count(), 2);
+        editor()->undo();
+        QCOMPARE(page(), before);
+    }
+
     void listsOfOtherProgramsKeepTheirSigns_data() {
         QTest::addColumn<QString>("copied");
         const QString item = "<li style='list-style-type:%1'>%2</li>";
