@@ -23,9 +23,9 @@ struct RichText::Limits {
 
 RichText::RichText(QObject *parent) : QTextDocument(parent) {
     wrapLongWords(*this);
-    connect(this, &QTextDocument::contentsChange, this, [this](int, int, int added) {
+    connect(this, &QTextDocument::contentsChange, this, [this](int, int removed, int added) {
         constexpr int few = 100;  // while somebody writes
-        if (added > few && hideEndless(*this)) emit endIsHidden();
+        if ((added > few || removed > few) && hideEndless(*this)) emit endIsHidden();
     });
 }
 

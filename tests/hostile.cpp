@@ -337,6 +337,12 @@ void Hostile::longTextKeepsItsEnd() {
         editor.undo();
         editor.grab();
         QCOMPARE(editor.toPlainText().count("large print"), 100'000);
+        QTextCursor most(editor.document());  // the end shows when there is room for it
+        most.movePosition(QTextCursor::End);
+        most.movePosition(QTextCursor::PreviousCharacter, QTextCursor::MoveAnchor, 3000);
+        most.movePosition(QTextCursor::Start, QTextCursor::KeepAnchor);
+        most.removeSelectedText();
+        QVERIFY2(editor.document()->lastBlock().isVisible(), name);
     }
 }
 
