@@ -215,10 +215,12 @@ void Edit::PasteImageFromMime(KavettaM &w, const QMimeData *mimeData) {
     const auto isPicture = [](const QTreeWidgetItem *item) {
         return isImage(itemType(item)) && itemType(item) != Entry::Image;
     };
-    const QList<QTreeWidgetItem *> chosen = w.KVGui.tvKavetta->selectedItems();
+    QVector<int> chosen;
     QSet<int> copied;
-    for (const QTreeWidgetItem *item : chosen)
+    for (const QTreeWidgetItem *item : w.KVGui.tvKavetta->selectedItems()) {
+        chosen << itemId(item);
         if (isFromTree && isPicture(item)) copied << itemId(item);
+    }
     if (!copied.isEmpty() && !saveFirst(w, copied)) return;
     OneStep step(GetActiveEditor(w).txtEditor);
     if (isFromTree) {
@@ -226,7 +228,9 @@ void Edit::PasteImageFromMime(KavettaM &w, const QMimeData *mimeData) {
         const auto insertPictures = [&] {
             if (!pictures.isEmpty()) step.add([&] { insertCopies(w, std::exchange(pictures, {})); });
         };
-        for (QTreeWidgetItem *item : chosen) {
+        for (const int DBID : qAsConst(chosen)) {
+            QTreeWidgetItem *item = w.KVGui.tvKavetta->find(DBID);
+            if (!item) continue;  // it has gone while the user was asked
             if (isPicture(item)) {
                 pictures << item;
                 continue;

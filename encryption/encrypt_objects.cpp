@@ -339,11 +339,11 @@ void KVObject::EncryptObj(KavettaM &w, bool ForSharing) {
     const QTreeWidgetItem *item = w.KVGui.tvKavetta->currentItem();
     if (!item) return;
     if (itemId(item) >= 0 && itemId(item) <= 1000) return message(w, 3022);  // 1000 is the introduction
+    QVector<Object> entries = KVTree::TraverseTreeItem(item);  // now: the item may go while the user is asked
+    entries << objectOf(item);
     const QString only = onlyOne(w).toHtmlEscaped();  // the others would be taken for encrypted
     if (!only.isEmpty() && !ask(w, only + "<br><br>" + GetMsgHTML(3209))) return;
 
-    QVector<Object> entries = KVTree::TraverseTreeItem(item);
-    entries << objectOf(item);
     QSet<int> rewritten;
     for (const Object &entry : qAsConst(entries)) rewritten << entry.id;
     if (!saveFirst(w, rewritten)) return;

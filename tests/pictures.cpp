@@ -8,11 +8,13 @@
 #include "core/references.h"
 #include "core/richtext.h"
 #include "editor/fitted_pictures.h"
+#include "editor/insert_images.h"
 #include "editor/pdf.h"
 #include "editor/show_html.h"
 #include "mainwindow/messages.h"
 #include "tests/window.h"
 #include "tree/objects.h"
+#include "tree/removal.h"
 #include "tree/tree.h"
 
 // Pictures on their own page, in texts, and taken from the window
@@ -25,6 +27,7 @@ private slots:
     void noPageEndsInAHeading();
     void comeBesideTheWords();
     void manyComeIntoATextAtOnce();
+    void comeWithoutWhatHasGone();
     void standBelowWordsThatLeaveNoRoom();
     void fitThePage_data();
     void fitThePage();
@@ -260,6 +263,29 @@ void PicturePages::manyComeIntoATextAtOnce() {
     gui().actionEditPasteImage->trigger();
     QCOMPARE(namedIn(text->toHtml()).size(), 1);
     QCOMPARE(diary.verticalScrollBar()->value(), top);
+}
+
+// A mail run may take an item away while the user is asked about the picture.
+void PicturePages::comeWithoutWhatHasGone() {
+    start();
+    {
+        DialogAnswers answers({"Album"});
+        gui().actionNewDocument->trigger();
+    }
+    gui().btnSaveDoc->click();
+    const int photo = add("photo.png", encoded(picture(20, 10))), report = photo + 1000;
+    view();
+    setChanged(gui().tabImages, [] {});
+    showPage(w(), gui().stabDocEdit);
+    AddItemToTree(w(), nullptr, report, "Not received", Entry::Email)->setSelected(true);
+    gui().tvKavetta->find(photo)->setSelected(true);
+    QTimer::singleShot(0, [&] { KVTree::RemoveTreeItems(w(), {report}); });
+    const std::unique_ptr<QMimeData> dragged(
+        gui().tvKavetta->model()->mimeData(gui().tvKavetta->selectionModel()->selectedIndexes()));
+    DialogAnswers answers({"save"});
+    Edit::PasteImageFromMime(w(), dragged.get());
+    const QString text = gui().txtDocEditor->toHtml();
+    QVERIFY2(text.contains("<img") && !text.contains("<a "), qPrintable(text));
 }
 
 void PicturePages::standBelowWordsThatLeaveNoRoom() {
