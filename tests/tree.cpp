@@ -457,6 +457,8 @@ private slots:
         QTest::newRow("senders") << "email"
                                  << "hello" << QStringList{mail + "draft", a, mail + "4", x,
                                                            mail + "3",     a, mail + "2", mail + "1"};
+        QTest::newRow("without a subject") << "email"
+                                           << "soon" << QStringList{mail + "Untitled"};
         QTest::newRow("address") << "documents"
                                  << "ANN@" << QStringList{"    ann"};
     }
@@ -473,7 +475,7 @@ private slots:
         db().run(
             "insert into MailObj (moID, moDisplayName, moSendByID, moTextBody, moHTMLBody) values"
             "(1, '1', 'ann@x.org', 'Hello', '_none_'), (2, '2', 'ann@x.org', '_none_', '<b>hello</b>'),"
-            "(3, '3', 'x@y.org', 'hello', ''), (6, 'draft', '', 'hello', ''), (5, '5', 'x@y.org', 'bye', ''), (4, '4', "
+            "(3, '3', 'x@y.org', 'hello', ''), (6, 'draft', '', 'hello', ''), (7, '', '', 'soon', ''), (5, '5', 'x@y.org', 'bye', ''), (4, '4', "
             "'ann@x.org', 'hello', '')");
         QComboBox &scopes = *w().KVGui.cbxSearchIn;
         scopes.clear();

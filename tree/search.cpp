@@ -7,6 +7,7 @@
 #include <QtConcurrent>
 
 #include "core/kinds.h"
+#include "core/names.h"
 #include "core/readable_text.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
@@ -230,7 +231,8 @@ void showHits(KavettaM &w, const TableSearch &search, const QFuture<Hits> &found
             lines << Line{"\n   From " + names.value(hit.sender.toString(), hit.sender.toString()), hit.DBID,
                           search.type, true};
         latestSender = hit.sender;
-        const QString text = search.before + hit.first + search.between + hit.second;
+        const QString name = *search.between ? hit.first : named(hit.first);  // as the tree calls it
+        const QString text = search.before + name + search.between + hit.second;
         lines << Line{search.lowerCase ? text.toLower() : text, hit.DBID, search.type};
     }
     showFound(w, lines, false);
