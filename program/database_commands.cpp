@@ -71,9 +71,10 @@ void KavettaM::on_actionOptimizeDB_triggered(bool) {
 
 void KavettaM::on_actionMakeDBDist_triggered(bool) {
     if (!databaseIsOpen(*this) || !ask(*this, 3015)) return;
-    QSet<int> all;
-    for (const QTreeWidgetItem *item : KVGui.tvKavetta->items()) all << itemId(item);
-    if (!saveFirst(*this, all) || !saveFirst(*this)) return;
+    QSet<int> elsewhere;  // open in other programs
+    for (const WatchedFile &file : qAsConst(FilesFromWatchDir))
+        if (file.DBID) elsewhere << file.DBID;
+    if (!saveFirst(*this, elsewhere) || !saveFirst(*this)) return;
     saveTree(*this);  // or the copy would still name what was deleted since the last save
     QString copy;
     workOnAll(*this, {QFileInfo(DBName).path()}, [&] { copy = DB::MakeDBDist(DBName); });
