@@ -3,6 +3,7 @@
 #include <QCoreApplication>
 #include <QEvent>
 #include <QGuiApplication>
+#include <QLayout>
 #include <QTabBar>
 #include <QTextCharFormat>
 #include <QTimer>
@@ -89,12 +90,17 @@ void Ui_Kavetta::setupUi(QMainWindow *window) {
     new WayBack(fraHButtonBar, btnShowBars);
     QObject::connect(btnShowBars, &QToolButton::clicked, xbtnViewAll, &QPushButton::click);
 
-    // The status bar takes room only while it says something. Nothing moves away from under a click.
+    // The status bar takes room only while it says something. Nothing moves away from under a click, and it doesn't
+    // cover the line that is being written.
     auto *released = new QTimer(statusBar);
-    const auto arrange = [bar = statusBar, released] {
+    const auto arrange = [bar = statusBar, released, window] {
         if (QGuiApplication::mouseButtons()) return released->start(50);
         released->stop();
+        auto *text = qobject_cast<QTextEdit *>(window->focusWidget());
+        const bool isSeen = text && text->viewport()->rect().contains(text->cursorRect());
         bar->setVisible(!bar->currentMessage().isEmpty());
+        window->layout()->activate();
+        if (isSeen) text->ensureCursorVisible();
     };
     released->callOnTimeout(arrange);
     QObject::connect(statusBar, &QStatusBar::messageChanged, arrange);
