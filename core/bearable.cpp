@@ -143,7 +143,8 @@ private:
         QHash<QString, double> margins = {};  // of the item that is open
     };
     QVector<List> lists;
-    QVector<bool> hasRow;  // for each open table. Without one Qt puts all tables that follow into the cell.
+    QVector<bool> hasRow;      // for each open table. Without one Qt puts all tables that follow into the cell.
+    QVector<int> listsAround;  // each open table
 
     // Every rule is tried on every tag, and all sheets are read again for each.
     void addRules(QStringView sheet) {
@@ -205,7 +206,8 @@ private:
             hasRow.last() = isCell(name) || name == "tr";
         }
         if (name == "ul" || name == "ol") lists << List{tag, 0};
-        if (name == "li" && isOurs && !lists.isEmpty()) fitMargins(tag);
+        if ((name == "li" || name == "table" || tag.name == "p") && isOurs && hasStyle) fitMargins(tag);
+        if (name == "table") listsAround << lists.size();
         if (name == "li" && !lists.isEmpty() && ++lists.last().items % 2000 == 0)  // Qt counts them again for each
             out += "</" + lists.last().tag.name + '>' + written(lists.last().tag);
         out += written(tag);
@@ -223,7 +225,7 @@ private:
         else if (!endsByItself(tag))
             return;
         if (tag == "table")
-            hasRow.removeLast();
+            hasRow.removeLast(), listsAround.removeLast();
         else if (isPartOfTable(tag) && !isCell(tag) && !hasRow.isEmpty())
             hasRow.last() = false;
         if ((tag == "ul" || tag == "ol") && !lists.isEmpty()) lists.removeLast();
@@ -231,17 +233,26 @@ private:
         out += "</" + (isOurs && isHeading(tag) ? QString("p") : tag) + '>';
     }
 
-    // The editor writes how far an item lies from the edge of the page. Qt reads that as from the item around it.
-    void fitMargins(Tag &item) {
-        const QHash<QString, double> around = lists.value(lists.size() - 2).margins;
-        for (Attribute &attribute : item.attributes)
+    // The editor writes how far what stands in a list lies from the edge of the page. Qt reads that as from the item
+    // around it, and indents a table as far as its lists, too.
+    void fitMargins(Tag &tag) {
+        const int depth = lists.size() - listsAround.value(listsAround.size() - 1), indent = 40;
+        if (depth < 1) return;
+        const bool isItem = tag.name == "li", isTable = tag.name == "table",
+                   isInItem = !isItem && !lists.last().margins.isEmpty();
+        const QHash<QString, double> none, around = isInItem    ? lists.last().margins
+                                                    : depth > 1 ? lists[lists.size() - 2].margins
+                                                                : none;
+        if (isTable && tag.value("style").isEmpty()) tag.attributes << Attribute{"style", " margin-left:0px;"};
+        for (Attribute &attribute : tag.attributes)
             for (const char *side : {" margin-left:", " margin-right:"}) {
                 const int begin = attribute.value.indexOf(side) + int(strlen(side));
                 const int end = attribute.value.indexOf("px;", begin);
                 if (attribute.name != "style" || begin < int(strlen(side)) || end < 0) continue;
-                const double margin = attribute.value.midRef(begin, end - begin).toDouble();
-                attribute.value.replace(begin, end - begin, QString::number(margin - around.value(side)));
-                lists.last().margins[side] = margin;
+                const double margin = attribute.value.midRef(begin, end - begin).toDouble(),
+                             indented = isTable && side == QString(" margin-left:") ? depth * indent : 0;
+                attribute.value.replace(begin, end - begin, QString::number(margin - around.value(side) - indented));
+                if (isItem) lists.last().margins[side] = margin;
             }
     }
 

@@ -359,10 +359,10 @@ void Hostile::goodTextStays() {
     after.setHtml(stored);
     QCOMPARE(after.toHtml(), before.toHtml());
 
-    // Of a web page: lists in lists whose items have margins stay where they are, however often they are stored.
+    // Of a web page: all that stands in lists with margins stays where it is, however often it is stored.
     after.setHtml(
         "<ul><li style='margin:0 9px 0 40px'>one<ol><li style='margin:0 9px 0 20px'>two<ul><li>three</ul>"
-        "<li style='margin-left:-30px'>four</ol><li>five</ul>");
+        "<table><tr><td>in two</table><p>in two, too<li style='margin-left:-30px'>four</ol><li>five</ul>");
     const QString items = after.toHtml();
     QVERIFY2(items.contains("margin-left:60px; margin-right:18px"), qPrintable(items));
     after.setHtml(items);
