@@ -285,6 +285,8 @@ void Files::editsInOtherProgramsComeBack() {
     program.close();
     w().WatchDirTimer.start();
     QTRY_COMPARE(data(DBID), QByteArray("Milk\nEggs\nBread\nTea"));
+    QCOMPARE(db().value("select binSize = length(binData) from binObj where binID = :DBID", {{"DBID", DBID}}).toInt(),
+             1);
 
     // Saved as PDF beside it: a new object with a name of its own
     write(w().WatchDir + QString("_tmpKV_%1_list.pdf").arg(DBID), "%PDF");

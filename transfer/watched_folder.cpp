@@ -163,7 +163,8 @@ void storeEdit(KavettaM &w, const QString &path) {
     if (before == bytes) return;
     const bool isSecret = Encrypt::isEncrypted(before);
     db.update(kind->table, {kind->key, goOnInCopy(w, path, DBID)},
-              {{kind->data, isSecret ? Encrypt::EncryptData(bytes, Encrypt::passwordOf(w, before)) : bytes}});
+              {{kind->size, bytes.size()},
+               {kind->data, isSecret ? Encrypt::EncryptData(bytes, Encrypt::passwordOf(w, before)) : bytes}});
 }
 
 // What the import has stored no longer waits, so it can go.
