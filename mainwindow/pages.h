@@ -66,7 +66,7 @@ public:
 QVector<Page> pages(KavettaM &w);
 Page pageOf(KavettaM &w, const QWidget *widget);  // an empty one for a widget that is none
 
-constexpr int TheSettings = 1;        // what a page of settings holds
+constexpr int TheSettings = 999;      // what a page of settings holds; no object has this number
 int openObject(const QWidget *page);  // the object that it holds; -1 for none. Kept as the page's whatsThis text
 
 // These are the ways to change what a page holds. Each asks about unsaved words first. When the user stays, or when it
