@@ -486,29 +486,34 @@ QString titleOf(KavettaM &w, const QWidget *widget) { return titleOf(w, pageOf(w
 QString unsavedWords(KavettaM &w, const QWidget *widget) {
     const Page page = pageOf(w, widget);
     if (!isChanged(page)) return {};
-    const QString none = "<body></body>";
-    QString html = none;
-    const auto add = [&](const QString &more) { html.insert(html.lastIndexOf("</body>"), more); };
-    if (page.editor && page.editor->document()->isModified() && !page.editor->document()->isEmpty())
-        html = page.editor->toHtml();
-    for (QTextEdit *text : texts(widget))
-        if (text != page.editor && text->document()->isModified() && !text->isReadOnly())
-            add("<p>" + text->toPlainText().toHtmlEscaped().replace('\n', "<br>") + "</p>");
     QVector<QWidget *> changed = changedFields(page);
-    changed.removeAll(page.encrypt);
-    // As they stand on the screen: those of one line, such as the amounts of an invoice, together
-    const auto at = [&](const QWidget *field) { return field->mapTo(widget, QPoint()); };
-    std::stable_sort(changed.begin(), changed.end(), [&](const QWidget *one, const QWidget *other) {
-        return std::pair(at(one).y(), at(one).x()) < std::pair(at(other).y(), at(other).x());
-    });
-    QString line;
+    for (QTextEdit *text : texts(widget))
+        if (text != page.editor && text->document()->isModified() && !text->isReadOnly()) changed << text;
+    const auto isSecret = [&](const QWidget *field) {
+        const auto *line = qobject_cast<const QLineEdit *>(field);
+        return field == page.encrypt || (line && line->echoMode() != QLineEdit::Normal);
+    };
+    changed.erase(std::remove_if(changed.begin(), changed.end(), isSecret), changed.end());
+    // As they stand on the screen, tab after tab: those of one line, such as the amounts of an invoice, together
+    const auto lineOf = [&](QWidget *field) {
+        int tab = 0;
+        for (QWidget *on = field; on != widget; on = on->parentWidget())
+            if (const auto *tabs = qobject_cast<const QStackedWidget *>(on->parentWidget())) tab = tabs->indexOf(on);
+        return std::pair(tab, field->mapTo(widget, QPoint()).y());
+    };
+    const auto place = [&](QWidget *field) { return std::pair(lineOf(field), field->mapTo(widget, QPoint()).x()); };
+    std::stable_sort(changed.begin(), changed.end(),
+                     [&](QWidget *one, QWidget *other) { return place(one) < place(other); });
+
+    const bool isWritten = page.editor && page.editor->document()->isModified() && !page.editor->document()->isEmpty();
+    QString html = isWritten ? page.editor->toHtml() : "<body></body>", line;
     for (int i = 0; i < changed.size(); ++i) {
-        const auto *field = qobject_cast<const QLineEdit *>(changed[i]);
-        if (field && field->echoMode() != QLineEdit::Normal) continue;
-        const QString label = labelOf(changed[i]), words = wordsOf(page, changed[i]);
+        const auto *text = qobject_cast<const QTextEdit *>(changed[i]);
+        const QString label = labelOf(changed[i]), words = text ? text->toPlainText() : wordsOf(page, changed[i]);
         line += (line.isEmpty() ? "" : "; ") + (label.isEmpty() ? words : label + ": " + words);
-        if (i + 1 < changed.size() && at(changed[i + 1]).y() == at(changed[i]).y()) continue;
-        add("<p>" + std::exchange(line, {}).toHtmlEscaped() + "</p>");
+        if (i + 1 < changed.size() && lineOf(changed[i + 1]) == lineOf(changed[i])) continue;
+        line = "<p>" + line.toHtmlEscaped().replace('\n', "<br>") + "</p>";
+        html.insert(html.lastIndexOf("</body>"), std::exchange(line, {}));
     }
-    return html == none ? QString() : html;
+    return isWritten || !changed.isEmpty() ? html : QString();
 }

@@ -4,6 +4,7 @@
 #include "core/names.h"
 #include "core/objects.h"
 #include "core/references.h"
+#include "core/richtext.h"
 #include "mail/contacts.h"
 #include "mainwindow/pages.h"
 #include "tests/window.h"
@@ -80,6 +81,23 @@ private slots:
         QTest::keyClicks(gui().txtCreateInvoiceVAT_1, "8.875");
         gui().btnRecalcInvoice->click();
         QCOMPARE(gui().txtCreateInvoiceTotal->text(), "596.55");
+    }
+
+    void aCrashLeavesItInOrder() {
+        start();
+        gui().btnCreateNewInvoice->click();
+        gui().txtCreateInvoiceYourRef->setText("A1");
+        gui().btnCreateInvoiceNext->click();
+        for (const auto &[field, word] :
+             std::initializer_list<std::pair<QWidget *, const char *>>{{gui().txtCreateInvoiceDesc_1, "Paint"},
+                                                                       {gui().txtCreateInvoicePricePerUnit_1, "12.50"},
+                                                                       {gui().txtCreateInvoiceUnits_1, "3"},
+                                                                       {gui().txtCreateInvoiceDesc_2, "Brush"},
+                                                                       {gui().txtCreateInvoicePricePerUnit_2, "7"}}) {
+            field->setFocus();
+            QTest::keyClicks(field, word);
+        }
+        QCOMPARE(wordsOf(unsavedWords(w(), gui().stabInvoices)), "Customer's reference: A1\nPaint; 3; 12.50\nBrush; 7");
     }
 
     void aForgottenTaxIsAskedFor() {
