@@ -103,7 +103,10 @@ void RichText::read(QTextDocument &page, QTextCursor *place, const QString &html
     const int from = place->position();
     const bool isInLine = place->block().length() > 1;
     place->insertHtml(readable);
-    if (isInLine) page.findBlock(from).setUserState(-1);
+    QTextBlock first = page.findBlock(from);
+    if (isInLine) first.setUserState(-1);
+    const bool isRule = first.next().blockFormat().hasProperty(QTextFormat::BlockTrailingHorizontalRulerWidth);
+    if (isRule && first.length() == 1) QTextCursor(first).deleteChar();  // Qt leaves the empty line above it
     bringBackFormats(page, from, place->position());
     place->endEditBlock();
 }

@@ -61,6 +61,17 @@ private slots:
         RichText(page.toHtml()).toHtml();
     }
 
+    void textInPlaceOfItselfStaysTheSame() {
+        for (const char *source : {"<hr><p>Hello</p>", "<p>Hi</p><hr><p>x</p>", "<ul><li>one</li></ul><p>x</p>"}) {
+            RichText page(source);
+            const QString before = page.toRawText();
+            QTextCursor all(&page);
+            all.select(QTextCursor::Document);
+            RichText::insertHtml(all, page.toHtml());
+            QCOMPARE(page.toRawText(), before);
+        }
+    }
+
     void keepsWhatCameAlong() {
         const QString source =
             "<body background=cid:1><img src=cid:2><img src='data:image/png;base64,AAAA'><img src=data:text/html,x>"
