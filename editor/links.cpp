@@ -9,6 +9,7 @@
 #include "editor/documents.h"
 #include "editor/edit.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
 #include "mainwindow/web.h"
 #include "transfer/outside_programs.h"
 #include "tree/objects.h"

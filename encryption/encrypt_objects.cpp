@@ -17,7 +17,6 @@
 #include "mainwindow/page_fields.h"
 #include "mainwindow/pages.h"
 #include "mainwindow/saver.h"
-#include "mainwindow/web.h"
 
 namespace {
 

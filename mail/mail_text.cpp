@@ -6,7 +6,7 @@
 #include "mail/mail_pages.h"
 #include "mail/mails.h"
 #include "mainwindow/kavettam.h"
-#include "mainwindow/web.h"
+#include "mainwindow/messages.h"
 
 QString Mail::Text::asHtml() const {
     return html.isEmpty() ? "<p style=\"white-space: pre-wrap\">" + plain.toHtmlEscaped() + "</p>" : html;

@@ -7,7 +7,6 @@
 #include "core/names.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
-#include "mainwindow/web.h"
 
 // While the program starts, the window is not there yet: the box then stands in the middle of the screen.
 static QWidget *parentFor(KavettaM &w) { return w.isVisible() ? &w : nullptr; }

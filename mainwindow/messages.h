@@ -22,6 +22,8 @@ void tellOfText(KavettaM &w, const QString &text);   // as long as it is true of
 void forgetOfText(KavettaM &w);
 bool ask(KavettaM &w, int number, const QString &title = {});
 bool ask(KavettaM &w, const QString &html, const QString &title = {});
+// Names what others have sent before another program opens it.
+bool askToOpen(KavettaM &w, int number, const QString &name);
 // Lets the user save before something is lost; none when he wants to stay.
 std::optional<bool> askToSave(KavettaM &w, const QString &html);
 bool askToDelete(KavettaM &w, const QString &html);  // the Return key says no

@@ -16,8 +16,6 @@ enum class Whose {
 };
 // Whether a click on it may open this. The user has read why when not.
 bool mayOpen(KavettaM &w, const QUrl &address, Whose words);
-// Names what others have sent before another program opens it.
-bool askToOpen(KavettaM &w, int number, const QString &name);
 void rememberOwn(KavettaM &w, const QUrl &address);  // made here, so that he isn't asked
 
 // The name of the site, or how it is encoded when letters of other scripts could pretend another one

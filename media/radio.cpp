@@ -10,7 +10,6 @@
 #include "media/recording.h"
 #include "media/records.h"
 #include "transfer/import_files.h"
-#include "transfer/watched_folder.h"
 #include "tree/objects.h"
 #include "tree/place.h"
 #include "tree/removal.h"

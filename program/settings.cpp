@@ -16,6 +16,7 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "planning/time_page.h"
+#include "transfer/import_files.h"
 #include "transfer/outside_programs.h"
 #include "transfer/watched_folder.h"
 #include "tree/objects.h"

@@ -34,3 +34,11 @@ void MakeBinDataBelongTo(Database &db, int binID, int binBelongsToID);
 
 // The whole file, unless it is too large for the database or another program is still writing to it.
 QByteArray readWholeFile(const FileToRead &toRead, qint64 limit = largestFile);
+
+// Which files the import of a folder takes
+struct ImportRules {
+    bool needsExtension = false;
+    int megabytes = 100;   // at most
+    QStringList excluded;  // words in their names
+};
+ImportRules readImportRules(Database &db);

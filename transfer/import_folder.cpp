@@ -14,7 +14,6 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/saver.h"
 #include "transfer/import_files.h"
-#include "transfer/watched_folder.h"
 #include "tree/place.h"
 #include "tree/stored_tree.h"
 #include "tree/tree.h"

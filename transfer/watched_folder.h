@@ -3,16 +3,7 @@
 #include <QStringList>
 #include <functional>
 
-class Database;
 class KavettaM;
-
-// Which files the import of a folder takes
-struct ImportRules {
-    bool needsExtension = false;
-    int megabytes = 100;   // at most
-    QStringList excluded;  // words in their names
-};
-ImportRules readImportRules(Database &db);
 
 // What lies in the watched folder is taken in and removed, so it can't be any folder. Gives the number of the message
 // that tells why not, or 0.
