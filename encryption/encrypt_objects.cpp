@@ -55,6 +55,7 @@ public:
     }
 
     void store() const {  // all of them or none
+        if (values.isEmpty()) return;
         db.transaction([&] {
             for (const auto &[part, column, row] : values) {
                 const QString read = "select value from temp.NewValues where rowid=:row";

@@ -25,8 +25,8 @@ struct PageText {
     QString html;
     QString words;                     // without their looks; those of an encrypted page are its html
     int size;                          // of what was written
-    std::function<void()> storeFiles;  // in the transaction that stores the text, by the same connection
-    bool hasFiles = false;
+    std::function<void()> storeFiles;  // in the transaction that stores the text
+    bool hasFiles = false;             // then it is that of the same connection
 };
 PageText textOf(KavettaM &w, Database &db, const QWidget *page);
 // The same for words that nobody has saved yet. They are also encrypted while what is stored is.

@@ -39,7 +39,7 @@ int saveMedia(KavettaM &w, const MediaPage &page, int DBID) {
     const bool isRenamed = valueOf(db, kind, DBID, nameColumn).toString() != name->text();
     const auto store = [&](Database &db) {
         db.transaction([&] {
-            if (notes.hasFiles) notes.storeFiles();
+            notes.storeFiles();
             db.update(kind.table, {kind.key, DBID}, values);
         });
     };

@@ -38,11 +38,6 @@ static const HoldsObject defaults([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabSetupInvoices, .read = readDefaults, .save = saveDefaults, .table = "InvoiceDefaults"};
 });
 
-void Invoice::connectDefaults(KavettaM &w) {
-    for (QLineEdit *number : {w.KVGui.txtDefaultPPU, w.KVGui.txtDefaultUnits, w.KVGui.txtDefaultVATPerc})
-        takeNumbers(number);
-}
-
 void Invoice::SaveInvoiceDefaults(KavettaM &w) {
     if (::save(w, w.KVGui.stabSetupInvoices)) w.KVGui.stabInvoices->setCurrentIndex(2);
 }

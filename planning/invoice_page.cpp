@@ -400,7 +400,7 @@ void Invoice::SaveInvoice(KavettaM &w) {
 
 void Invoice::connectPage(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
-    connectDefaults(w);
+    for (QLineEdit *number : {gui.txtDefaultPPU, gui.txtDefaultUnits, gui.txtDefaultVATPerc}) takeNumbers(number);
     for (auto *field : gui.stabInvoices->findChildren<QLineEdit *>())  // the Tab key goes to where one writes
         if (field->isReadOnly()) field->setFocusPolicy(Qt::ClickFocus);
     for (const LineFields &line : lineFields(gui))

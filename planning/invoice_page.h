@@ -11,6 +11,5 @@ void SaveInvoice(KavettaM &w);
 void RecalcInvoice(KavettaM &w);  // the amounts, and the preview with them
 void SaveInvoiceDefaults(KavettaM &w);
 void connectPage(KavettaM &w);
-void connectDefaults(KavettaM &w);
 
 }  // namespace Invoice

@@ -24,6 +24,13 @@ class Invoices : public QObject, protected Program {
                         .arg(line);
         return page + "<p>Net _BaseTotal_ VAT _VATTotal_ total _InvoiceTotal_ _Currency_</p>";
     }
+    Object useTemplate(const QString &name) {
+        Database file(database);
+        const Object page = addObject(file, Root::Documents, Entry::Document, name, {{"docData", templatePage()}});
+        gui().tvKavetta->setCurrentItem(showNew(w(), page, {}));
+        gui().actionUseAsInvoice->trigger();
+        return page;
+    }
 
 private slots:
     void aDefaultPriceWithACommaIsCalculated() {
@@ -114,9 +121,7 @@ private slots:
     void aTemplateAloneIsNoInvoice() {
         start();
         Database file = db();
-        const Object page = addObject(file, 3, 3, "Our invoice", {{"docData", templatePage()}});
-        gui().tvKavetta->setCurrentItem(showNew(w(), page, {}));
-        gui().actionUseAsInvoice->trigger();
+        const Object page = useTemplate("Our invoice");
         gui().btnCreateNewInvoice->click();
         gui().txtCreateInvoiceFor->setText("Bob, bob@example.org");
         QTest::keyClick(gui().txtCreateInvoiceFor, Qt::Key_Return);
@@ -171,9 +176,7 @@ private slots:
     void theLastWordsOfTheTemplateCount() {
         start();
         Database file = db();
-        const Object page = addObject(file, 3, 3, "Our invoice", {{"docData", templatePage()}});
-        gui().tvKavetta->setCurrentItem(showNew(w(), page, {}));
-        gui().actionUseAsInvoice->trigger();
+        const Object page = useTemplate("Our invoice");
         gui().btnCreateNewInvoice->click();
         QVERIFY(turnTo(w(), gui().stabDocEdit, page.id));
         gui().txtDocEditor->append("Our new bank");
@@ -189,10 +192,7 @@ private slots:
         const int begun = openObject(gui().stabInvoices);
         gui().txtCreateInvoiceYourRef->setText("4711");
         QVERIFY(save(w(), gui().stabInvoices) && turnTo(w(), gui().stabInvoices, 0));
-        Database file = db();
-        const Object page = addObject(file, 3, 3, "Our invoice", {{"docData", templatePage()}});
-        gui().tvKavetta->setCurrentItem(showNew(w(), page, {}));
-        gui().actionUseAsInvoice->trigger();
+        useTemplate("Our invoice");
         QVERIFY(turnTo(w(), gui().stabInvoices, begun));
         QCOMPARE(gui().txtCreateInvoiceTemplate->text(), "Our invoice");
         QVERIFY(gui().txtInvoiceViewer->toPlainText().contains("4711"));
@@ -201,12 +201,7 @@ private slots:
     void newInvoicesKeepTheChosenTemplate() {
         start();
         Database file = db();
-        const auto use = [&](const char *name) {
-            const Object page = addObject(file, 3, 3, name, {{"docData", templatePage()}});
-            gui().tvKavetta->setCurrentItem(showNew(w(), page, {}));
-            gui().actionUseAsInvoice->trigger();
-        };
-        use("Old bank");
+        useTemplate("Old bank");
         QTest::mouseClick(gui().btnCreateNewInvoice, Qt::LeftButton);
         QTest::mouseDClick(gui().btnCreateNewInvoice, Qt::LeftButton);
         QTest::mouseRelease(gui().btnCreateNewInvoice, Qt::LeftButton);
@@ -220,7 +215,7 @@ private slots:
         file.run("update MailContacts set mcMailAddress='bob@example.com'");  // while the invoice is open
         gui().txtCreateInvoiceContactData->setPlainText("Bob, New Road");
         gui().btnSaveInvoice->click();
-        use("New bank");
+        useTemplate("New bank");
         restart();
         KVObject::GetDataForViewOrPlay(w(), 10, older);
         QCOMPARE(gui().txtCreateInvoiceTemplate->text(), "Old bank");
