@@ -166,7 +166,7 @@ private slots:
         };
         QCOMPARE(customer(), "Carlo, Road of Carlo");
         const int invoice = openObject(gui().stabInvoices);
-        QVERIFY(save(w(), gui().stabInvoices));
+        QVERIFY(savePage(w(), gui().stabInvoices));
         gui().btnCreateNewInvoice->click();
         QCOMPARE(customer(), "Carlo, Road of Carlo");
         QVERIFY(turnTo(w(), gui().stabInvoices, invoice));
@@ -181,7 +181,7 @@ private slots:
         QVERIFY(turnTo(w(), gui().stabDocEdit, page.id));
         gui().txtDocEditor->append("Our new bank");
         DialogAnswers answers({"save"});
-        QVERIFY(save(w(), gui().stabInvoices));
+        QVERIFY(savePage(w(), gui().stabInvoices));
         QVERIFY(file.value("select invHTMLBody from Invoices").toString().contains("Our new bank"));
         QVERIFY(gui().txtInvoiceViewer->toPlainText().contains("Our new bank"));
     }
@@ -191,7 +191,7 @@ private slots:
         gui().btnCreateNewInvoice->click();
         const int begun = openObject(gui().stabInvoices);
         gui().txtCreateInvoiceYourRef->setText("4711");
-        QVERIFY(save(w(), gui().stabInvoices) && turnTo(w(), gui().stabInvoices, 0));
+        QVERIFY(savePage(w(), gui().stabInvoices) && turnTo(w(), gui().stabInvoices, 0));
         useTemplate("Our invoice");
         QVERIFY(turnTo(w(), gui().stabInvoices, begun));
         QCOMPARE(gui().txtCreateInvoiceTemplate->text(), "Our invoice");

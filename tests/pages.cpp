@@ -218,7 +218,7 @@ private slots:
         QVERIFY(typed != before && isChanged(w(), page.widget));
         {
             DialogAnswers answers(test.tells);
-            QVERIFY(save(w(), page.widget));
+            QVERIFY(savePage(w(), page.widget));
         }
         QVERIFY(!isChanged(w(), page.widget));
         closePages(w(), {DBID});

@@ -409,10 +409,10 @@ void PicturePages::askToBeSavedWhenTurned() {
     gui().ImageResizeSlider->setValue(50);  // on the screen
     QCOMPARE(shown(), QSize(100, 150));
     gui().xbtnSaveTreeview->click();
-    QVERIFY(save(w(), gui().tabImages));
+    QVERIFY(savePage(w(), gui().tabImages));
     QCOMPARE(stored(turned), before);
     gui().btnImageRotate->click();
-    QVERIFY(save(w(), gui().tabImages));
+    QVERIFY(savePage(w(), gui().tabImages));
     QCOMPARE(QImage::fromData(stored(turned)).size(), QSize(300, 200));  // only "Apply" stores a size
     gui().btnImageRotate->click();
     QCOMPARE(open(other), other);

@@ -264,7 +264,7 @@ void WorkingDay::everythingStaysAsItWasLeft() {
         field->clear();
         QTest::keyClicks(field, typed);
     }
-    QVERIFY(save(w(), gui().stabInvoices));
+    QVERIFY(savePage(w(), gui().stabInvoices));
 
     MimePart plans = multipart("mixed");
     plans.add("From", "Lea <lea@example.com>").add("To", "anna@example.org").add("Subject", "Stand");
