@@ -19,7 +19,7 @@ void KavettaM::on_xbtnNewFolder_clicked(bool) { Doc::CreateNewDocument(*this, Do
 void KavettaM::on_btnCreateNewDocument_clicked(bool) { Doc::CreateNewDocument(*this); }
 void KavettaM::on_btnNewDocument_clicked(bool) { on_btnCreateNewDocument_clicked(); }
 
-void KavettaM::on_btnSaveDoc_clicked(bool) { save(*this, KVGui.stabDocEdit); }
+void KavettaM::on_btnSaveDoc_clicked(bool) { savePage(*this, KVGui.stabDocEdit); }
 
 void KavettaM::on_btnDocEditViewAndTest_clicked(bool) {
     if (!Saves->saveNow(KVGui.stabDocEdit) || !turnTo(*this, KVGui.stabDocView, openObject(KVGui.stabDocEdit))) return;

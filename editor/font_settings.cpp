@@ -76,4 +76,4 @@ void KavettaM::on_btnFontsDelReplacement_clicked(bool) {
     KVGui.cbxFontsReplacementList->removeItem(KVGui.cbxFontsReplacementList->currentIndex());
 }
 
-void KavettaM::on_btnFontsSave_clicked(bool) { ::save(*this, KVGui.stabFonts); }
+void KavettaM::on_btnFontsSave_clicked(bool) { savePage(*this, KVGui.stabFonts); }

@@ -18,7 +18,7 @@
 namespace {
 
 // The object that a link in a text leads to; -1 when it leads elsewhere
-int objectOf(const QUrl &link) {
+int objectInLink(const QUrl &link) {
     if (link.scheme() == "cid") return link.path().toInt();
     // QUrl takes the number for that of a computer and writes 5000 as 0.0.19.136
     return link.scheme() == "dbid" ? int(QHostAddress(link.host()).toIPv4Address()) : -1;
@@ -35,7 +35,7 @@ public:
         const auto *mouse = static_cast<QHelpEvent *>(event);
         const QUrl link = editor->anchorAt(mouse->pos());
         auto &w = static_cast<KavettaM &>(*editor->window());
-        const QTreeWidgetItem *object = KVTree::TreeViewNodeSearchByID(w, objectOf(link));
+        const QTreeWidgetItem *object = KVTree::TreeViewNodeSearchByID(w, objectInLink(link));
         QString target = QString::fromLatin1(link.toEncoded(QUrl::RemoveUserInfo));
         if (const QString site = link.host(QUrl::FullyEncoded); !site.isEmpty())
             target.replace(target.indexOf(site), site.size(), shownSite(link));
@@ -57,10 +57,10 @@ void Edit::tellLinks(QTextEdit *editor) { new LinkTip(editor); }
 static void follow(KavettaM &w, const QUrl &link, Whose text) {
     const bool isStrangers = text == Whose::Strangers;
     if (link.scheme() == "cid" || (link.scheme() == "dbid" && !isStrangers)) {
-        const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, objectOf(link));
+        const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, objectInLink(link));
         // Such a file may be a program, or a page that looks like that of a bank.
         if (isStrangers && item && opensOutside(itemType(item)) && !askToOpen(w, 4002, item->text(0))) return;
-        return w.OpenLinkClicked(objectOf(link));
+        return w.OpenLinkClicked(objectInLink(link));
     }
     if (link.isLocalFile()) {
         if (mayOpen(w, link, text)) w.StartExtLink(link.toString());

@@ -42,14 +42,14 @@ void showHtml(KavettaM &w, QTextEdit *page, const QString &html) {
     page->setTextCursor(QTextCursor(page->document()));
 }
 
-static int objectOf(KavettaM &w, const QTextDocument *text) {
+static int ownerOf(KavettaM &w, const QTextDocument *text) {
     for (const Page &page : pages(w))
         if (page.editor && page.editor->document() == text) return openObject(page.widget);
     return -1;
 }
 
 void showHtml(KavettaM &w, const QTextCursor &place, const QString &html, const Insert &insert) {
-    const TextWithPictures text = readPictures(w, withOwnPictures(w, objectOf(w, place.document()), html));
+    const TextWithPictures text = readPictures(w, withOwnPictures(w, ownerOf(w, place.document()), html));
     for (const RichText::Picture &picture : text.pictures)
         static_cast<RichText *>(place.document())->addPicture(picture);
     insert(place, text.html);

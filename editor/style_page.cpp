@@ -115,7 +115,7 @@ void StyleMngr::CreateNewStyle(KavettaM &w) {
     });
 }
 
-void StyleMngr::Save(KavettaM &w) { ::save(w, w.KVGui.stabStyleMngr); }
+void StyleMngr::Save(KavettaM &w) { savePage(w, w.KVGui.stabStyleMngr); }
 
 void StyleMngr::Delete(KavettaM &w) {
     const int DBID = openObject(w.KVGui.stabStyleMngr);

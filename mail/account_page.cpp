@@ -160,7 +160,7 @@ void MailAccount::CreateNewMailAccount(KavettaM &w) {
         w.KVGui.stabEmailSetup->setCurrentWidget(w.KVGui.stabEmailSetupSend);
 }
 
-bool MailAccount::SaveMailAccount(KavettaM &w) { return ::save(w, w.KVGui.stabSetupEmailAccounts); }
+bool MailAccount::SaveMailAccount(KavettaM &w) { return savePage(w, w.KVGui.stabSetupEmailAccounts); }
 
 void KavettaM::GetMailAccount() {
     QComboBox *accounts = KVGui.cbxEmailAccountsSelectID;

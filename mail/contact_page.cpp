@@ -157,7 +157,7 @@ void KavettaM::on_actionNewContact_triggered(bool) { Contact::CreateNewContact(*
 void KavettaM::on_xbtnNewContact_clicked(bool) { Contact::CreateNewContact(*this); }
 void KavettaM::on_btnCreateNewContact_clicked(bool) { Contact::CreateNewContact(*this); }
 void KavettaM::on_btnNewContact_clicked(bool) { Contact::CreateNewContact(*this); }
-void KavettaM::on_btnSaveContact_clicked(bool) { save(*this, KVGui.tabContacts); }
+void KavettaM::on_btnSaveContact_clicked(bool) { savePage(*this, KVGui.tabContacts); }
 
 void KavettaM::on_btnContactsChangeImage_clicked(bool) {
     if (openObject(KVGui.tabContacts) < 0) return message(*this, 3002);

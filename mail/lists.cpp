@@ -81,14 +81,14 @@ MailList daysOf(Mail::Show days, MailList::Box box, const QDateEdit *date) {
     return {box, days == Mail::Show::ToDay ? QDate::currentDate() : date->date(), days == Mail::Show::AllMonth};
 }
 
-int objectOf(const QTreeWidget *view) {  // of the current row; -1 for a group
+int mailOf(const QTreeWidget *view) {  // of the current row; -1 for a group
     const QTreeWidgetItem *row = view->currentItem();
     return row && row->data(0, IdRole).isValid() ? itemId(row) : -1;
 }
 
 // The item in the tree of what the current row shows. While mails are received they hang nowhere yet.
 QTreeWidgetItem *goToCurrent(KavettaM &w, const QTreeWidget *view) {
-    const int DBID = objectOf(view);
+    const int DBID = mailOf(view);
     if (DBID <= 0) return nullptr;
     ObjectTree &tree = *w.KVGui.tvKavetta;
     if (!tree.find(DBID)) Mail::showWhatCame(w);

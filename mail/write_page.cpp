@@ -291,7 +291,7 @@ bool Mail::GetMailDataForEdit(KavettaM &w, int DBID, bool AppendMode) {
     return isHere ? turnTo(w, page, DBID) : saveFirst(w, {DBID}) && writeOnCopy(w, DBID) > 0;
 }
 
-bool Mail::SaveEmail(KavettaM &w) { return save(w, w.KVGui.stabEmailSend); }
+bool Mail::SaveEmail(KavettaM &w) { return savePage(w, w.KVGui.stabEmailSend); }
 
 void KavettaM::on_actionNewEmail_triggered(bool) { Mail::CreateNewEmail(*this); }
 void KavettaM::on_xbtnNewEmail_clicked(bool) { Mail::CreateNewEmail(*this); }

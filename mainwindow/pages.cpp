@@ -382,7 +382,7 @@ bool follow(KavettaM &w, QWidget *widget, int DBID) {
 
 bool isTurning() { return Turn::isOn; }
 
-bool save(KavettaM &w, QWidget *widget) {
+bool savePage(KavettaM &w, QWidget *widget) {
     if (w.Saves->savesLater(widget)) return false;
     return turning(w, [&] { return store(w, pageOf(w, widget)); });
 }

@@ -83,7 +83,7 @@ bool follow(KavettaM &w, QWidget *page, int DBID);
 // One of these is at work: whoever watches tabs lets it finish.
 bool isTurning();
 
-bool save(KavettaM &w, QWidget *page);  // what its button "Save" does. False when it was refused
+bool savePage(KavettaM &w, QWidget *page);  // what its button "Save" does. False when it was refused
 // Whoever reads, sends, copies or rewrites objects calls this first. They are then stored with all that belongs to them
 // as the user has them by now: what other programs have just saved comes in, and he may save what is changed on pages.
 // False when he stays.

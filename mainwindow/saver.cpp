@@ -52,14 +52,14 @@ bool Saver::savesLater(QWidget *page) {
 bool Saver::saveNow(QWidget *page) {
     waitUntilFree();
     const QScopedValueRollback<bool> awaited(isAwaited, true);
-    return ::save(w, page);
+    return savePage(w, page);
 }
 
-void Saver::savePages() {
+void Saver::saveLate() {
     if (isTurning()) return;  // after the question that the user is being asked
     const auto now = std::exchange(waiting, {});
     for (auto page = now.begin(); page != now.end(); ++page)
-        if (openObject(page.key()) == *page && isChanged(w, page.key())) guard(w, [&] { ::save(w, page.key()); });
+        if (openObject(page.key()) == *page && isChanged(w, page.key())) guard(w, [&] { savePage(w, page.key()); });
 }
 
 void Saver::waitFor(const QString &file) {
@@ -85,7 +85,7 @@ void Saver::patiently(const std::function<void()> &write) {
 }
 
 void Saver::look() {
-    savePages();
+    saveLate();
     try {
         if (writing && writing->done.wait_for(std::chrono::seconds(0)) == std::future_status::ready) end();
         for (const Part part : {Tree, DontForget, ScratchPad, UnsavedText})

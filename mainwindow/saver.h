@@ -58,7 +58,7 @@ private:
         std::future<Shown> done;
     };
     void look();
-    void savePages();
+    void saveLate();
     void begin(Part part);
     void end();
 

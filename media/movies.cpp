@@ -121,7 +121,7 @@ Object Movie::SaveNewMovie(KavettaM &w, const QString &name, const QString &path
 
 void Movie::GetMovieData(KavettaM &w, int DBID) { turnTo(w, w.KVGui.stabMovieStreams, DBID); }
 
-void Movie::SaveMovie(KavettaM &w) { ::save(w, w.KVGui.stabMovieStreams); }
+void Movie::SaveMovie(KavettaM &w) { savePage(w, w.KVGui.stabMovieStreams); }
 
 Play Movie::PlayMovie(KavettaM &w, int DBID) {
     if (!databaseIsOpen(w) || !playerIsThere(w)) return Play::Refused;

@@ -71,7 +71,7 @@ static const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
 void Playlist::CreateNewPlaylist(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
     QWidget *const page = w.KVGui.stabPlaylist;
-    if (openObject(page) < 0 && w.KVGui.lstPlaylist->count() > 0) return void(::save(w, page));  // what was gathered
+    if (openObject(page) < 0 && w.KVGui.lstPlaylist->count() > 0) return void(savePage(w, page));  // what was gathered
     const ObjectTree::ComesBack back(*w.KVGui.tvKavetta);  // to what is dragged out of the tree next
     const auto ask = [&] { return prompt(w, GetMsgText(3089).toHtmlEscaped()); };
     const auto make = [&](const QString &name) { return add(w, name, "xxx"); };
@@ -82,7 +82,7 @@ void Playlist::CreateNewPlaylist(KavettaM &w) {
 void Playlist::LoadPlaylist(KavettaM &w, int DBID) { turnTo(w, w.KVGui.stabPlaylist, DBID); }
 
 void Playlist::SavePlaylist(KavettaM &w) {
-    if (!::save(w, w.KVGui.stabPlaylist)) return;
+    if (!savePage(w, w.KVGui.stabPlaylist)) return;
     KVTree::WhereAmI(w);
     turnTo(w, w.KVGui.stabPlaylist, 0);
 }

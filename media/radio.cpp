@@ -63,7 +63,7 @@ void RadioStream::CreateNewRadioStream(KavettaM &w) {
 
 void RadioStream::GetOnlineRadioStream(KavettaM &w, int DBID) { turnTo(w, w.KVGui.stabOnlineRadioStreams, DBID); }
 
-void RadioStream::SaveRadioStream(KavettaM &w) { ::save(w, w.KVGui.stabOnlineRadioStreams); }
+void RadioStream::SaveRadioStream(KavettaM &w) { savePage(w, w.KVGui.stabOnlineRadioStreams); }
 
 void RadioStream::PlayStream(KavettaM &w) {
     if (!playerIsThere(w)) return;

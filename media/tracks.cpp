@@ -64,7 +64,7 @@ void Track::CreateNewTrack(KavettaM &w) {
 
 void Track::GetTrackData(KavettaM &w, int DBID) { turnTo(w, w.KVGui.stabAudioTracks, DBID); }
 
-void Track::SaveTrack(KavettaM &w) { ::save(w, w.KVGui.stabAudioTracks); }
+void Track::SaveTrack(KavettaM &w) { savePage(w, w.KVGui.stabAudioTracks); }
 
 Play Track::PlayTrack(KavettaM &w, int DBID) {
     if (!databaseIsOpen(w) || !playerIsThere(w)) return Play::Refused;

@@ -172,7 +172,7 @@ void PackageMngr::CancelPackage(KavettaM &w) {
 }
 
 void PackageMngr::SavePackage(KavettaM &w) {
-    if (::save(w, w.KVGui.tabPackager)) turnTo(w, w.KVGui.tabPackager, 0);
+    if (savePage(w, w.KVGui.tabPackager)) turnTo(w, w.KVGui.tabPackager, 0);
 }
 
 void PackageMngr::MergePackageIntoDB(KavettaM &w) {

@@ -39,7 +39,7 @@ static const HoldsObject defaults([](const Ui_Kavetta &gui) -> Page {
 });
 
 void Invoice::SaveInvoiceDefaults(KavettaM &w) {
-    if (::save(w, w.KVGui.stabSetupInvoices)) w.KVGui.stabInvoices->setCurrentIndex(2);
+    if (savePage(w, w.KVGui.stabSetupInvoices)) w.KVGui.stabInvoices->setCurrentIndex(2);
 }
 
 void KavettaM::on_btnSaveInvoiceDefaults_clicked(bool) { Invoice::SaveInvoiceDefaults(*this); }

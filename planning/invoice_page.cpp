@@ -395,7 +395,7 @@ void Invoice::RecalcInvoice(KavettaM &w) {
 }
 
 void Invoice::SaveInvoice(KavettaM &w) {
-    if (isComplete(w)) ::save(w, w.KVGui.stabInvoices);
+    if (isComplete(w)) savePage(w, w.KVGui.stabInvoices);
 }
 
 void Invoice::connectPage(KavettaM &w) {

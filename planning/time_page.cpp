@@ -262,7 +262,7 @@ void KavettaM::on_btnNewTIM_clicked(bool) {  // beside the viewer's calendar, so
     TIM::CreateNewTIM(*this);
 }
 void KavettaM::on_btnCreateNewTIM_clicked(bool) { TIM::CreateNewTIM(*this); }
-void KavettaM::on_btnSaveTIM_clicked(bool) { save(*this, KVGui.stabTIMCreateEdit); }
+void KavettaM::on_btnSaveTIM_clicked(bool) { savePage(*this, KVGui.stabTIMCreateEdit); }
 void KavettaM::on_btnTIMDelete_clicked(bool) { deleteShown(*this, KVGui.stabTIMCreateEdit); }
 
 void KavettaM::on_cbxTIMSender_activated(int) {

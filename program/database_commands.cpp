@@ -47,7 +47,7 @@ void KavettaM::on_xbtnSaveTreeview_clicked(bool) {
         DFMngr::SaveDontForget(*this);
     else if (writing && (writing == KVGui.txtPasswdPrivate || writing == KVGui.txtPasswdPublic))
         on_btnKVSaveEncryptionPasswords_clicked();
-    else if (QWidget *shown = shownPage(*this); shown && isChanged(*this, shown) && !save(*this, shown))
+    else if (QWidget *shown = shownPage(*this); shown && isChanged(*this, shown) && !savePage(*this, shown))
         return;  // the user was told why, and is where he can mend it
     saveTree(*this);
     KVGui.tabMainL->setCurrentWidget(page);

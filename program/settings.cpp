@@ -158,7 +158,7 @@ void takeZoneOfComputer(KavettaM &w) {
     TIM::changeZone(w);
 }
 
-void KavettaM::on_btnOSEnvApply_clicked(bool) { save(*this, KVGui.stabSetupOSEnv); }
+void KavettaM::on_btnOSEnvApply_clicked(bool) { savePage(*this, KVGui.stabSetupOSEnv); }
 
 void KavettaM::on_cbxOSEnvAppFileExtRelation_currentIndexChanged(int) {
     const QString relation = KVGui.cbxOSEnvAppFileExtRelation->currentText();
@@ -236,7 +236,7 @@ static const HoldsObject imports([](const Ui_Kavetta &gui) -> Page {
             .table = "ImportSettings"};
 });
 
-void KavettaM::on_btnImportsSave_clicked(bool) { save(*this, KVGui.stabImports); }
+void KavettaM::on_btnImportsSave_clicked(bool) { savePage(*this, KVGui.stabImports); }
 
 void KavettaM::on_btnImportsAddExclusion_clicked(bool) {
     KVGui.cbxImportsExclusionList->addItem(KVGui.txtImportsExclude->text());

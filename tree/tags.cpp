@@ -86,7 +86,7 @@ void TagMngr::AddTag(KavettaM &w) {
     w.KVGui.txtTagMngrTag->clear();  // for the next one
 }
 
-void TagMngr::Save(KavettaM &w) { ::save(w, w.KVGui.stabTagMngr); }
+void TagMngr::Save(KavettaM &w) { savePage(w, w.KVGui.stabTagMngr); }
 
 void TagMngr::ReadInTags(KavettaM &w) {
     QStringList TagList;
