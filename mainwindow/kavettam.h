@@ -49,6 +49,9 @@ public slots:
     void on_btnShowTabInvoices_clicked(bool = false);
     void on_btnShowTabSetup_clicked(bool = false);
 
+    // What came while the user did something else
+    void on_btnNotice_clicked(bool = false);
+
     // About window
     void on_actionAboutKavetta_triggered(bool = false);
 

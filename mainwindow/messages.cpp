@@ -1,18 +1,42 @@
 #include "mainwindow/messages.h"
 
+#include <QAccessible>
 #include <QAction>
 #include <QInputDialog>
 #include <QMessageBox>
 
 #include "core/names.h"
+#include "core/richtext.h"
 #include "lang/texts.h"
+#include "mainwindow/hand.h"
 #include "mainwindow/kavettam.h"
 
 // While the program starts, the window is not there yet: the box then stands in the middle of the screen.
 static QWidget *parentFor(KavettaM &w) { return w.isVisible() ? &w : nullptr; }
 
+// Of what comes while the user does something else. All that wait are read together.
+static void leaveNotice(KavettaM &w, const QString &html, bool isQuestion) {
+    QPushButton *notice = w.KVGui.btnNotice;
+    const QString paragraph = "<p>" + html + (isQuestion ? "<br>" + GetMsgHTML(4450) : "") + "</p>";
+    if (notice->isHidden()) notice->setToolTip({});
+    if (notice->toolTip().contains(paragraph)) return;
+    notice->setToolTip(notice->toolTip() + paragraph);
+    QString words = wordsOf(html).simplified();
+    if (words.size() > 80) words = words.left(80) + "\u2026";
+    notice->setText(words.replace('&', "&&"));
+    notice->show();
+    QAccessibleEvent alert(notice, QAccessible::Alert);
+    QAccessible::updateAccessibility(&alert);
+}
+
+void KavettaM::on_btnNotice_clicked(bool) {
+    KVGui.btnNotice->hide();
+    messageHtml(*this, KVGui.btnNotice->toolTip());
+}
+
 static int showBox(KavettaM &w, const QString &html, const QString &title, QMessageBox::StandardButtons buttons,
                    QMessageBox::StandardButton defaultButton = QMessageBox::NoButton, const QString &yes = {}) {
+    if (isByItself()) return leaveNotice(w, html, buttons != QMessageBox::Ok), QMessageBox::NoButton;
     QMessageBox box(parentFor(w));
     box.setWindowTitle(title.isEmpty() ? w.ProgramName : title);
     if (title.isEmpty())
@@ -94,6 +118,7 @@ bool askToGoOn(KavettaM &w, const QString &html, const QString &button) {
 
 std::optional<QString> prompt(KavettaM &w, const QString &labelHtml, const QString &proposal, QSize size,
                               QLineEdit::EchoMode echo, const QString &title) {
+    if (isByItself()) return leaveNotice(w, labelHtml, true), std::nullopt;
     QInputDialog dialog(parentFor(w));
     dialog.setWindowTitle(title.isEmpty() ? w.ProgramName : title);
     dialog.setLabelText(labelHtml);

@@ -14,6 +14,7 @@
 #include "core/names.h"
 #include "core/richtext.h"
 #include "lang/texts.h"
+#include "mainwindow/hand.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/page_fields.h"
@@ -290,7 +291,7 @@ bool store(KavettaM &w, const Page &page) {
     const bool isSettings = !page.type && page.key.isEmpty();
     if (refused.isEmpty())
         isSettings ? tellSettingsSaved(w) : tellSaved(w, titleOf(w, page));
-    else if (!isWriting)
+    else if (!isWriting && !isByItself())
         refused.first()->setFocus();
     return true;
 }
@@ -455,6 +456,7 @@ QWidget *shownPage(KavettaM &w) {
 }
 
 void showPage(KavettaM &w, QWidget *page) {
+    if (isByItself()) return;
     w.KVGui.tabMainR->show();
     for (QWidget *at = page->parentWidget(); at; at = at->parentWidget())
         if (auto *tabs = qobject_cast<QTabWidget *>(at))
@@ -463,6 +465,7 @@ void showPage(KavettaM &w, QWidget *page) {
 }
 
 void writeIn(KavettaM &w, QWidget *field) {
+    if (isByItself()) return;
     showPage(w, field);
     field->setFocus();
     if (auto *line = qobject_cast<QLineEdit *>(field)) line->selectAll();  // typing replaces it

@@ -100,7 +100,8 @@ public:
 void showAnew(KavettaM &w);
 void closePages(KavettaM &w, const QSet<int> &objects);  // these are gone; asks nothing
 
-QWidget *shownPage(KavettaM &w);            // the one in front; nullptr when it holds no object
+QWidget *shownPage(KavettaM &w);  // the one in front; nullptr when it holds no object
+// For the user alone (mainwindow/hand.h)
 void showPage(KavettaM &w, QWidget *page);  // brings it to the front, with the tabs that it lies on
 void writeIn(KavettaM &w, QWidget *field);  // the same for a field of a page, and the cursor into it
 

@@ -4,6 +4,7 @@
 #include <QThread>
 
 #include "core/database.h"
+#include "mainwindow/hand.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/long_work.h"
 #include "mainwindow/pages.h"
@@ -59,7 +60,7 @@ void Saver::saveLate() {
     if (isTurning()) return;  // after the question that the user is being asked
     const auto now = std::exchange(waiting, {});
     for (auto page = now.begin(); page != now.end(); ++page)
-        if (openObject(page.key()) == *page && isChanged(w, page.key())) guard(w, [&] { savePage(w, page.key()); });
+        if (openObject(page.key()) == *page && isChanged(w, page.key())) byItself(w, [&] { savePage(w, page.key()); });
 }
 
 void Saver::waitFor(const QString &file) {

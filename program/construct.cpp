@@ -16,6 +16,7 @@
 #include "lang/texts.h"
 #include "lang/widget_texts.h"
 #include "mail/mail_pages.h"
+#include "mainwindow/hand.h"
 #include "mainwindow/icons.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
@@ -202,7 +203,7 @@ void connectTimers(KavettaM &w) {
                                                            {w.WatchDirTimer, 1500, &KavettaM::CheckWatchDir}}) {
         entry.timer.setInterval(entry.interval);
         QObject::connect(&entry.timer, &QTimer::timeout, &w,
-                         [&w, work = entry.work] { guard(w, [&] { (w.*work)(); }); });
+                         [&w, work = entry.work] { byItself(w, [&] { (w.*work)(); }); });
     }
 }
 

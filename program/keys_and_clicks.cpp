@@ -7,6 +7,7 @@
 #include <QShortcut>
 
 #include "lang/texts.h"
+#include "mainwindow/hand.h"
 #include "mainwindow/kavettam.h"
 #include "tree/copy.h"
 
@@ -112,39 +113,6 @@ private:
     KavettaM &w;
 };
 
-// The second press of a double click, or a key that is held, would delete what has come into the place of the first, or
-// make another one.
-class ActsOnce : public QObject {
-public:
-    explicit ActsOnce(KavettaM &w) : QObject(&w) {
-        const QRegularExpression names("^btn.*Delete|^x?btn(Create)?New|^btnPDFGenerate$");
-        for (auto *button : w.findChildren<QAbstractButton *>(names)) {
-            button->installEventFilter(this);
-            // or that press would take the keyboard from the field where one begins
-            if (button->focusPolicy() == Qt::StrongFocus) button->setFocusPolicy(Qt::TabFocus);
-        }
-    }
-    bool eventFilter(QObject *, QEvent *event) override {
-        if (event->type() != QEvent::KeyPress) return event->type() == QEvent::MouseButtonDblClick;
-        const auto *key = static_cast<QKeyEvent *>(event);
-        return key->isAutoRepeat() && (key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter);
-    }
-};
-
-// Nor is it meant for a button that has come beneath the mouse with the page that the first one opened.
-class ClicksWhatWasSeen : public QObject {
-public:
-    explicit ClicksWhatWasSeen(KavettaM &w) : QObject(&w) { qApp->installEventFilter(this); }
-    bool eventFilter(QObject *target, QEvent *event) override {
-        const auto *button = qobject_cast<QAbstractButton *>(target);
-        if (event->type() == QEvent::MouseButtonPress && target->isWidgetType()) pressed = button;
-        return event->type() == QEvent::MouseButtonDblClick && button && button != pressed;
-    }
-
-private:
-    const QAbstractButton *pressed = nullptr;
-};
-
 // The wheel moves the page. A field beneath the mouse would change by it, unseen, unless the user works in it.
 class WheelsWhereOneWorks : public QObject {
 public:
@@ -197,8 +165,7 @@ private:
 void connectKeysAndClicks(KavettaM &w) {
     copyByKeys(w.KVGui);
     new KeepsByEscape(w);
-    new ActsOnce(w);
-    new ClicksWhatWasSeen(w);
+    watchHand(w);
     new WheelsWhereOneWorks(w);
     writeWhereClicked(w.KVGui);
     openByReturn(w.KVGui);

@@ -371,10 +371,7 @@ private slots:
                 names << mail.value(0).toString();
             return names.join('|');
         };
-        QTest::mouseClick(gui().btnSendAndSaveTIM, Qt::LeftButton);
-        QMouseEvent again(QEvent::MouseButtonDblClick, QPointF(9, 9), Qt::LeftButton, Qt::LeftButton, {});
-        QCoreApplication::sendEvent(gui().btnEmailAttach, &again);  // which has come beneath the mouse
-        QTest::mouseRelease(gui().btnEmailAttach, Qt::LeftButton, {}, QPoint(9, 9));
+        doubleClick(gui().btnSendAndSaveTIM);
         gui().btnSaveEmail->click();
         gui().dteTIMStarts->setTime(QTime(9, 0));
         gui().btnSendAndSaveTIM->click();

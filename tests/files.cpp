@@ -218,21 +218,15 @@ void Files::theWatchedFolderLosesNothing() {
     QTRY_VERIFY(!QFile::exists(growing));
     QCOMPARE(stored(growing)[0].toByteArray(), QByteArray("line\n").repeated(10));
     QCOMPARE(itemId(imported("growing.txt")->parent()), int(Root::New));
-    {
-        DialogAnswers answers({"ok"});  // told once, although the folder is looked at again and again
-        tooLarge(folder->filePath("large.iso"));
-        QTRY_COMPARE(answers.said.size(), 1);
-        QVERIFY(answers.said[0].contains("980 MB"));
-        QTest::qWait(300);
-    }
+    tooLarge(folder->filePath("large.iso"));
+    QVERIFY(notice().contains("980 MB"));
+    QTest::qWait(300);
+    QVERIFY(!gui().btnNotice->isVisible());  // told once, although the folder is looked at again and again
     w().WatchDirTimer.stop();
     write(folder->filePath("late.txt"), "late");
     openWithFastWatch();
-    {
-        DialogAnswers answers({"ok"});
-        QTRY_VERIFY(imported("late.txt"));
-        QTRY_COMPARE(answers.said.size(), 1);
-    }
+    QTRY_VERIFY(imported("late.txt"));
+    QVERIFY(notice().contains("980 MB"));
     QVERIFY(!imported("diary.txt"));
     for (const QString &left : {lock, backup, packed, folder->filePath("large.iso")})
         QVERIFY2(QFile::exists(left), qPrintable(left));

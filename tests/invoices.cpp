@@ -202,9 +202,8 @@ private slots:
         start();
         Database file = db();
         useTemplate("Old bank");
-        QTest::mouseClick(gui().btnCreateNewInvoice, Qt::LeftButton);
-        QTest::mouseDClick(gui().btnCreateNewInvoice, Qt::LeftButton);
-        QTest::mouseRelease(gui().btnCreateNewInvoice, Qt::LeftButton);
+        gui().btnShowTabInvoices->click();
+        doubleClick(gui().btnCreateNewInvoice);
         QCOMPARE(file.value("select count(*) from Invoices").toInt(), 1);
         const int older = openObject(gui().stabInvoices);
         AddContact(file, {.NickName = "Bob", .MailAddress = "bob@example.org"});

@@ -198,11 +198,7 @@ void MailRuns::showsWhatCameBeforeTheDiskWasFull() {
         db().run(QString("create trigger %1_fails before %1 on TreeItems begin insert into last values (null); end")
                      .arg(change));
     server->goOn();
-    {
-        DialogAnswers answers({"ok"});
-        QTRY_COMPARE_WITH_TIMEOUT(answers.said.size(), 1, 30000);
-        QVERIFY(answers.said[0].contains("disk is full"));
-    }
+    QVERIFY(notice().contains("disk is full"));
     QVERIFY(mail());
     for (const char *change : {"insert", "update", "delete"}) db().run(QString("drop trigger %1_fails").arg(change));
     for (int start = 0; start < 2; ++start) {
@@ -221,11 +217,8 @@ void MailRuns::endsWhenTheDriveIsGone() {
     QVERIFY(QFile::rename(database, away));
     QTest::qWait(200);
     QVERIFY(w().RecvMailStatTimer.isActive());
-    {
-        DialogAnswers answers({"ok"});
-        kill(pid_t(w().RecvMailProcess), SIGKILL);
-        QTRY_VERIFY(!w().RecvMailStatTimer.isActive());
-    }
+    kill(pid_t(w().RecvMailProcess), SIGKILL);
+    QTRY_VERIFY(!w().RecvMailStatTimer.isActive());
     QVERIFY(gui().lblEmailRecvStatusData->text().contains("no such file"));
     {
         DialogAnswers answers({"yes"});

@@ -77,6 +77,18 @@ public:
         QTest::mouseClick(tree.viewport(), Qt::LeftButton, {}, tree.visualItemRect(item).center());
     }
 
+    // Past the window, which judges what is meant, a widget gets every press.
+    void doubleClick(const QWidget *widget) {
+        QTest::mouseDClick(w().windowHandle(), Qt::LeftButton, {}, widget->mapTo(&w(), widget->rect().center()));
+    }
+
+    QString notice() {  // what came by itself, read as a person does
+        if (!QTest::qWaitFor([&] { return gui().btnNotice->isVisible(); }, 30000)) return {};
+        DialogAnswers answers({"ok"});
+        gui().btnNotice->click();
+        return answers.said[0];
+    }
+
     void press(const QKeySequence &keys) {  // in the tree, whether it has the focus or not
         for (QShortcut *shortcut : gui().tvKavetta->findChildren<QShortcut *>())
             if (shortcut->key() == keys) return emit shortcut->activated();

@@ -297,20 +297,6 @@ private slots:
         QTEST(lines.join('\n'), "text");
     }
 
-    void theLineBeingWrittenStaysInSight() {
-        editor()->setPlainText(QString("line\n").repeated(200));
-        editor()->moveCursor(QTextCursor::End);
-        editor()->setFocus();
-        QTest::keyClicks(editor(), "last");
-        const auto isSeen = [&] { return editor()->viewport()->rect().contains(editor()->cursorRect()); };
-        const int height = editor()->height();
-        QVERIFY(isSeen());
-        w().statusBar()->showMessage("Saved");
-        QTRY_VERIFY(editor()->height() < height);
-        QVERIFY(isSeen());
-        w().statusBar()->clearMessage();
-    }
-
     void aListTakesTheEmptyLine() {
         editor()->setPlainText("To do\n");
         const QString before = page();

@@ -2,11 +2,8 @@
 
 #include <QCoreApplication>
 #include <QEvent>
-#include <QGuiApplication>
-#include <QLayout>
 #include <QTabBar>
 #include <QTextCharFormat>
-#include <QTimer>
 
 void Ui_Kavetta::setupUi(QMainWindow *window) {
     Ui_MainFrame::setupUi(window);
@@ -90,20 +87,10 @@ void Ui_Kavetta::setupUi(QMainWindow *window) {
     new WayBack(fraHButtonBar, btnShowBars);
     QObject::connect(btnShowBars, &QToolButton::clicked, xbtnViewAll, &QPushButton::click);
 
-    // The status bar takes room only while it says something. Nothing moves away from under a click, and it doesn't
-    // cover the line that is being written.
-    auto *released = new QTimer(statusBar);
-    const auto arrange = [bar = statusBar, released, window] {
-        if (QGuiApplication::mouseButtons()) return released->start(50);
-        released->stop();
-        auto *text = qobject_cast<QTextEdit *>(window->focusWidget());
-        const bool isSeen = text && text->viewport()->rect().contains(text->cursorRect());
-        bar->setVisible(!bar->currentMessage().isEmpty());
-        window->layout()->activate();
-        if (isSeen) text->ensureCursorVisible();
-    };
-    released->callOnTimeout(arrange);
-    QObject::connect(statusBar, &QStatusBar::messageChanged, arrange);
+    // The line at the bottom is always there, and as high as what comes into it: nothing moves away from under a click.
+    for (QWidget *later : std::initializer_list<QWidget *>{pbarKavetta, btnNotice})
+        statusBar->addPermanentWidget(later);
+    statusBar->setFixedHeight(statusBar->fontMetrics().height() + 10);
 
     QMetaObject::connectSlotsByName(window);
 }

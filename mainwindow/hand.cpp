@@ -1,0 +1,128 @@
+#include "mainwindow/hand.h"
+
+#include <QApplication>
+#include <QDeadlineTimer>
+#include <QDialog>
+#include <QKeyEvent>
+#include <QPointer>
+#include <QScopedValueRollback>
+#include <QStyleHints>
+#include <QThread>
+#include <QWindow>
+
+#include "mainwindow/kavettam.h"
+
+namespace {
+
+int loopByItself = -1;    // the event loop in which such work goes on
+int presses = 0;          // of keys and buttons, in all windows
+QDeadlineTimer rowsRest;  // until then the rows of the tree have just moved by themselves
+
+// Looks at what a window gets, before it comes to its widgets: the first of them takes the keyboard with a press.
+class Hand : public QObject {
+public:
+    explicit Hand(KavettaM &w) : QObject(&w), rows(w.KVGui.tvKavetta->viewport()) {
+        const QRegularExpression names("^btn.*Delete|^btn(Create)?New|^btnPDFGenerate$");
+        for (auto *button : w.findChildren<QAbstractButton *>(names)) {
+            once << button;
+            // or a click would take the keyboard from the field where one begins
+            if (button->focusPolicy() == Qt::StrongFocus) button->setFocusPolicy(Qt::TabFocus);
+        }
+        qApp->installEventFilter(this);
+    }
+
+    bool eventFilter(QObject *target, QEvent *event) override {
+        switch (event->type()) {
+            case QEvent::ShortcutOverride:  // comes before each key
+                isHeld = static_cast<QKeyEvent *>(event)->isAutoRepeat();
+                ++presses;
+                return false;
+            case QEvent::Shortcut:
+                return pressAtOnce(target, *static_cast<QShortcutEvent *>(event));
+            case QEvent::FocusIn:
+                if (isWindow(target)) boxRests.setRemainingTime(300);
+                return false;
+            case QEvent::KeyPress: {
+                const auto &key = *static_cast<QKeyEvent *>(event);
+                const bool isReturn = key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter;
+                if (qobject_cast<QAbstractButton *>(target)) return isReturn && key.isAutoRepeat();
+                return isWindow(target) && !mayAnswer(target, key);
+            }
+            case QEvent::MouseButtonPress:
+                if (!isWindow(target)) return false;
+                ++presses;
+                return isDropped = !isForWhatWasSeen(*static_cast<QMouseEvent *>(event));
+            case QEvent::MouseButtonDblClick:
+                return isWindow(target) && isDropped;  // the same press once more
+            case QEvent::MouseButtonRelease:
+                return isWindow(target) && std::exchange(isDropped, false);
+            default:
+                return false;
+        }
+    }
+
+private:
+    static bool isWindow(const QObject *target) { return target->inherits("QWidgetWindow"); }
+
+    // Left to itself, Qt presses the button 0.1 s later, when the user may be elsewhere.
+    bool pressAtOnce(QObject *target, const QShortcutEvent &keys) const {
+        auto *button = qobject_cast<QAbstractButton *>(target);
+        if (!button || keys.isAmbiguous()) return false;
+        if (!isHeld) button->click();
+        return true;
+    }
+
+    // Whoever writes on when a box comes answers nothing.
+    bool mayAnswer(const QObject *window, const QKeyEvent &key) {
+        const QWidget *box = QWidget::find(static_cast<const QWindow *>(window)->winId());
+        if (!qobject_cast<const QDialog *>(box) || !qobject_cast<QAbstractButton *>(box->focusWidget())) return true;
+        const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
+        const bool isPress = key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter || key.key() == Qt::Key_Space;
+        if (isPress) return boxRests.hasExpired();
+        if (isCommand || key.text().isEmpty() || !key.text()[0].isPrint()) return true;
+        boxRests.setRemainingTime(1000);
+        return false;
+    }
+
+    // A second press on one spot belongs to what the first one met.
+    bool isForWhatWasSeen(const QMouseEvent &press) {
+        QWidget *under = QApplication::widgetAt(press.globalPos());
+        const QStyleHints &hints = *QGuiApplication::styleHints();
+        const bool isSecond = press.timestamp() - time < ulong(hints.mouseDoubleClickInterval()) &&
+                              (press.globalPos() - place).manhattanLength() < hints.startDragDistance();
+        time = press.timestamp();  // the window may have been busy meanwhile
+        if (isSecond) return under == met && !once.contains(under);
+        met = under;
+        place = press.globalPos();
+        return under != rows || rowsRest.hasExpired();
+    }
+
+    const QWidget *const rows;
+    QVector<QWidget *> once;  // a second press would delete what has come into the place of the first, or make another
+    bool isHeld = false, isDropped = false;
+    QDeadlineTimer boxRests;  // until then nobody has read the box in front
+    QPointer<QWidget> met;
+    QPoint place;
+    ulong time = 0;
+};
+
+}  // namespace
+
+void byItself(KavettaM &w, const std::function<void()> &body) {
+    const int before = w.KVGui.tvKavetta->changes;
+    {
+        const QScopedValueRollback<int> here(loopByItself, QThread::currentThread()->loopLevel());
+        guard(w, body);
+    }
+    if (w.KVGui.tvKavetta->changes != before) rowsRest.setRemainingTime(400);
+}
+
+bool isByItself() { return loopByItself == QThread::currentThread()->loopLevel(); }
+
+WhenDone::WhenDone(KavettaM &w) : w(w), presses(::presses) {}
+
+void WhenDone::operator()(const std::function<void()> &body) const {
+    presses == ::presses ? guard(w, body) : byItself(w, body);
+}
+
+void watchHand(KavettaM &w) { new Hand(w); }
