@@ -185,6 +185,25 @@ QString Mail::postalAddress(KavettaM &w, const Address &person) {
     return begin > 0 ? html.mid(begin, qMax(0, end - begin)) : QString();
 }
 
+// The completer of all fields that take an address
+static Offers *offersPeople(KavettaM &w) {
+    auto *completer = new Offers(&w);
+    // Who is picked is taken at once. Queued, as the field writes the choice itself when it is told.
+    const auto take = [completer](const QString &picked) {
+        auto *field = qobject_cast<QLineEdit *>(completer->widget());
+        if (!field) return;
+        const int comma = picked.lastIndexOf(", ");
+        field->setText(picked.left(comma) + " <" + picked.mid(comma + 2) + '>');
+        emit field->returnPressed();
+    };
+    QObject::connect(completer, qOverload<const QString &>(&QCompleter::activated), completer, take,
+                     Qt::QueuedConnection);
+    for (QLineEdit *field : {w.KVGui.txtTIMInvite, w.KVGui.txtEmailSendCc, w.KVGui.txtEmailSendTo,
+                             w.KVGui.txtEmailViewForward, w.KVGui.txtCreateInvoiceFor})
+        field->setCompleter(completer);
+    return completer;
+}
+
 void DB::ReadInMailContacts(KavettaM &w) {
     QStringList contacts, fullNames;
     Database db(w.DBName);
@@ -200,22 +219,8 @@ void DB::ReadInMailContacts(KavettaM &w) {
         contacts << row["mcNickName"].toString().remove('\'').remove('"').remove('\n') + ", " + address;
         fullNames << row["fullName"].toString();
     }
-    auto *completer = new Offers(contacts, &w, fullNames);
-    // Who is picked is taken at once. Queued, as the field writes the choice itself when it is told.
-    const auto take = [completer](const QString &picked) {
-        auto *field = qobject_cast<QLineEdit *>(completer->widget());
-        if (!field) return;
-        const int comma = picked.lastIndexOf(", ");
-        field->setText(picked.left(comma) + " <" + picked.mid(comma + 2) + '>');
-        emit field->returnPressed();
-    };
-    QObject::connect(completer, qOverload<const QString &>(&QCompleter::activated), completer, take,
-                     Qt::QueuedConnection);
-    for (QLineEdit *field : {w.KVGui.txtTIMInvite, w.KVGui.txtEmailSendCc, w.KVGui.txtEmailSendTo,
-                             w.KVGui.txtEmailViewForward, w.KVGui.txtCreateInvoiceFor})
-        field->setCompleter(completer);
-    delete w.mcCompleter;
-    w.mcCompleter = completer;
+    if (!w.mcCompleter) w.mcCompleter = offersPeople(w);
+    w.mcCompleter->offer(contacts, fullNames);
 }
 
 void KavettaM::on_btnEmailDelSentTo_clicked(bool) {

@@ -50,22 +50,29 @@ public:
 
 class Found : public QAbstractListModel {
 public:
-    Found(const QStringList &texts, const QStringList &others, QObject *parent)
-        : QAbstractListModel(parent), texts(texts) {
+    using QAbstractListModel::QAbstractListModel;
+
+    void offer(const QStringList &offered, const QStringList &others) {
+        beginResetModel();
+        texts = offered;
+        spelled.clear();
         for (int i = 0; i < texts.size(); ++i) spelled << spellingOf(texts[i] + ' ' + others.value(i));
-        look({});
+        rows.clear();
+        endResetModel();
+        look(typed);
     }
 
-    void look(const QString &typed) {
-        QVector<int> beginnings, words, others;
+    void look(const QString &words) {
+        typed = words;
+        QVector<int> beginnings, within, others;
         for (int i = 0; i < texts.size(); ++i) {
             const int at = spelled[i].indexOf(typed, 0, Qt::CaseInsensitive);
             if (at < 0) continue;
             const bool isWord = at > 0 && spelled[i].contains(' ' + typed, Qt::CaseInsensitive);
-            (at == 0 ? beginnings : isWord ? words : others) << i;
+            (at == 0 ? beginnings : isWord ? within : others) << i;
         }
         beginResetModel();
-        rows = beginnings + words + others;
+        rows = beginnings + within + others;
         endResetModel();
     }
 
@@ -75,13 +82,12 @@ public:
     }
 
 private:
-    const QStringList texts;
-    QStringList spelled;
+    QStringList texts, spelled;
+    QString typed;
     QVector<int> rows;
 };
 
-Offers::Offers(const QStringList &texts, QObject *parent, const QStringList &others)
-    : QCompleter(parent), found(new Found(texts, others, this)) {
+Offers::Offers(QObject *parent) : QCompleter(parent), found(new Found(this)) {
     setModel(found);
     popup()->installEventFilter(new ClosingClick(this));
 }
@@ -95,6 +101,8 @@ Offers::Offers(QAbstractItemModel *texts, QObject *parent) : QCompleter(parent) 
     setCaseSensitivity(Qt::CaseInsensitive);
     popup()->installEventFilter(new ClosingClick(this));
 }
+
+void Offers::offer(const QStringList &texts, const QStringList &others) { found->offer(texts, others); }
 
 QStringList Offers::splitPath(const QString &typed) const {
     if (!found) return {spellingOf(typed)};

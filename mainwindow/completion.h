@@ -5,13 +5,13 @@
 #include <QLineEdit>
 
 // The offers below a field: what begins with the typed words, as a person reads them ("ipek" finds "İpek", "o'b"
-// "OBrien").
+// "OBrien"). A field keeps its own for good: one that goes while it handles a key takes the program along.
 class Offers : public QCompleter {
 public:
     Offers(QAbstractItemModel *texts, QObject *parent);
-    // What holds them anywhere. Texts that begin with them come first, then those of which a word does. Each can have
-    // other words by which it is found, too.
-    Offers(const QStringList &texts, QObject *parent, const QStringList &others = {});
+    // What holds them anywhere. Texts that begin with them come first, then those of which a word does.
+    explicit Offers(QObject *parent);
+    void offer(const QStringList &texts, const QStringList &others);  // other words by which each is found, too
     QStringList splitPath(const QString &typed) const override;
     QString pathFromIndex(const QModelIndex &index) const override;
 

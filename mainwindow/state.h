@@ -1,6 +1,5 @@
 #pragma once
 
-#include <QCompleter>
 #include <QElapsedTimer>
 #include <QDateTime>
 #include <QHash>
@@ -16,6 +15,7 @@
 
 class AddressBook;
 class DownloadWait;
+class Offers;
 class Player;
 class Recording;
 class Saver;
@@ -81,7 +81,7 @@ struct MainState {
 
     // The tree
     bool CutInProgress = false;
-    int CopySourceNode = -1;           // identifier of the item that was cut or copied
+    int CopySourceNode = -1;         // identifier of the item that was cut or copied
     int PastedNode = -1;             // of the copy that was pasted last
     StoredTree *TreeInDB = nullptr;  // as it is stored
     int PreviousType = 0;
@@ -100,10 +100,10 @@ struct MainState {
     std::unique_ptr<SpellDictionary> Dict;  // the one loaded last
     int FindDirection = 0;
     QString EditFindStr;
-    QPointer<QCompleter> mcCompleter;  // the contacts, for fields that take an address
+    Offers *mcCompleter = nullptr;                // the contacts, for fields that take an address
     std::shared_ptr<const AddressBook> Contacts;  // and for pages that name people
-    int ImageIsRotated = 0;            // quarter turns that the shown picture has and the stored one lacks
-    QSize ImageFits;                   // the room that the shown picture was fitted to; null after zooming
+    int ImageIsRotated = 0;                       // quarter turns that the shown picture has and the stored one lacks
+    QSize ImageFits;                              // the room that the shown picture was fitted to; null after zooming
     bool flgRubberBand = false;
 
     // Slide show

@@ -1,3 +1,4 @@
+#include <QCompleter>
 #include <QStatusBar>
 
 #include "core/kinds.h"
@@ -222,6 +223,28 @@ private slots:
         QTest::keyClicks(to, "eve@x.org");
         QTest::keyClick(to, Qt::Key_Tab);  // whoever goes on writing has named her, too
         QCOMPARE(entries(gui().cbxEmailSendTo), "O'Lee Ann,ann@x.org;eve,eve@x.org");
+    }
+
+    void whoIsOfferedIsSavedFirst() {
+        const Ui_Kavetta &gui = this->gui();
+        const QVector<std::tuple<int, QLineEdit *, QComboBox *>> fields = {
+            {w().tabEmail, gui.txtEmailSendTo, gui.cbxEmailSendTo},
+            {w().tabEmail, gui.txtEmailSendCc, gui.cbxEmailSendCc},
+            {w().tabTIM, gui.txtTIMInvite, gui.cbxTIMInvited}};
+        for (const auto &[page, field, people] : fields) {
+            make("anna.smith" + QString::number(page) + field->objectName() + "@example.org");
+            gui.txtContactsPhone->setText("+49 1");
+            gui.tabMainR->setCurrentIndex(page);
+            activate();
+            field->setEnabled(true);
+            field->setFocus();
+            QTest::keyClicks(field, field->objectName());
+            QTRY_VERIFY(field->completer()->popup()->isVisible());
+            DialogAnswers answers({"save"});
+            QTest::keyClick(field->completer()->popup(), Qt::Key_Return);
+            QTRY_VERIFY(entries(people).contains(field->objectName(), Qt::CaseInsensitive));
+        }
+        QCOMPARE(stored("count(*)", "mcPhone = '+49 1'"), "3");
     }
 
     void aLetterIsSavedForWhomItNames() {

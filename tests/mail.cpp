@@ -1,5 +1,4 @@
 #include <QAbstractItemView>
-#include <QCompleter>
 #include <QHelpEvent>
 #include <QTcpServer>
 #include <QTcpSocket>
@@ -17,6 +16,7 @@
 #include "mail/contacts.h"
 #include "mail/mail_pages.h"
 #include "mail/mails.h"
+#include "mainwindow/completion.h"
 #include "mainwindow/pages.h"
 #include "tests/endless_server.h"
 #include "tests/own_time.h"

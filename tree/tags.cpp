@@ -16,7 +16,7 @@ const QString mark = "  ->/:";  // between a word and its object, from which the
 // People read the object's name in place of its number.
 class OfferedTags : public QStringListModel {
 public:
-    OfferedTags(const QStringList &tags, const ObjectTree *tree) : QStringListModel(tags), tree(tree) {}
+    explicit OfferedTags(const ObjectTree *tree) : tree(tree) {}
 
     QVariant data(const QModelIndex &index, int role) const override {
         const QString tag = QStringListModel::data(index, role).toString();
@@ -88,6 +88,17 @@ void TagMngr::AddTag(KavettaM &w) {
 
 void TagMngr::Save(KavettaM &w) { savePage(w, w.KVGui.stabTagMngr); }
 
+static void offerTags(KavettaM &w, QLineEdit *field) {
+    auto *completer = new Offers(new OfferedTags(w.KVGui.tvKavetta), field);
+    field->setCompleter(completer);
+    // Whoever picks one from the list wants to go there, by mouse too. Queued, or the field would take the text again.
+    const auto go = [&w](const QString &picked) {
+        w.KVGui.txtSearchFor->setText(picked);
+        guard(w, [&] { w.on_txtSearchFor_returnPressed(); });
+    };
+    QObject::connect(completer, QOverload<const QString &>::of(&QCompleter::activated), &w, go, Qt::QueuedConnection);
+}
+
 void TagMngr::ReadInTags(KavettaM &w) {
     QStringList TagList;
     {
@@ -97,12 +108,6 @@ void TagMngr::ReadInTags(KavettaM &w) {
             TagList << tag["Tagword"].toString() + mark + tag["tagID"].toString();
     }
     QLineEdit *field = w.KVGui.txtSearchFor;
-    auto *completer = new Offers(new OfferedTags(TagList, w.KVGui.tvKavetta), field);
-    field->setCompleter(completer);
-    // Whoever picks one from the list wants to go there, by mouse too. Queued, or the field would take the text again.
-    const auto go = [&w](const QString &picked) {
-        w.KVGui.txtSearchFor->setText(picked);
-        guard(w, [&] { w.on_txtSearchFor_returnPressed(); });
-    };
-    QObject::connect(completer, QOverload<const QString &>::of(&QCompleter::activated), &w, go, Qt::QueuedConnection);
+    if (!field->completer()) offerTags(w, field);
+    field->completer()->findChild<QStringListModel *>()->setStringList(TagList);
 }
