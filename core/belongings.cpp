@@ -124,6 +124,7 @@ QVector<Object> textsThatShow(Database &db, const QSet<int> &pictures) {
 }
 
 OwnText withOwnPictures(Database &db, int owner, const QString &html) {
+    if (shownIn(html).isEmpty()) return {html, {}};  // nothing to write, so nobody to wait for
     return db.transaction([&] {
         OwnText text{html, {}};
         QHash<int, int> newIDs;

@@ -2,12 +2,16 @@
 
 #include <sqlite3.h>
 
+#include <QCoreApplication>
+#include <QDeadlineTimer>
+#include <QElapsedTimer>
 #include <QFileInfo>
 #include <QRandomGenerator>
 #include <QSqlDriver>
 #include <QSqlError>
 #include <QSqlQuery>
 #include <QSqlRecord>
+#include <QThread>
 #include <atomic>
 
 #include "core/journal.h"
@@ -40,6 +44,21 @@ void see(qint64 number) {
 }
 
 sqlite3 *handleOf(const QSqlDatabase &db) { return *static_cast<sqlite3 *const *>(db.driver()->handle().constData()); }
+
+// SQLite asks whether to try again. No event runs meanwhile: what it did could hold the lock that is waited for.
+int waitForOthers(void *, int times) {
+    thread_local QElapsedTimer waited;
+    thread_local QDeadlineTimer inVain;  // until then, who goes on with the same command doesn't wait all over again
+    if (times == 0) waited.start();
+    if (waited.hasExpired(inVain.hasExpired() ? Database::patience : 100)) {
+        inVain.setRemainingTime(1000);
+        return 0;
+    }
+    const bool isSeen = qApp && QThread::currentThread() == qApp->thread();
+    if (isSeen && Database::showWaiting && waited.hasExpired(500)) Database::showWaiting();
+    QThread::msleep(times < 10 ? 5 : 50);
+    return 1;
+}
 
 }  // namespace
 
@@ -75,14 +94,14 @@ Database::Database(const QString &file, Mode mode) : file(file), mode(mode) {
     connection = "kavetta" + QString::number(++count);
     db = QSqlDatabase::addDatabase("QSQLITE", connection);
     db.setDatabaseName(file);
-    db.setConnectOptions(mode == ReadOnly ? "QSQLITE_BUSY_TIMEOUT=5000;QSQLITE_OPEN_READONLY"
-                                          : "QSQLITE_BUSY_TIMEOUT=5000");
+    if (mode == ReadOnly) db.setConnectOptions("QSQLITE_OPEN_READONLY");
     if (!db.open()) {
         const QSqlError error = db.lastError();
         db = QSqlDatabase();
         QSqlDatabase::removeDatabase(connection);
         fail(error);
     }
+    sqlite3_busy_handler(handleOf(db), waitForOthers, nullptr);
     try {
         // Kavetta's tables have no such rules, and those of a stranger's may take for ever.
         command("pragma ignore_check_constraints = on");
@@ -235,16 +254,19 @@ QVector<Database::Column> Database::columns(const QString &table, const QString 
 Database::ComesFirst::ComesFirst(bool does) : count(does) { writers += count; }
 Database::ComesFirst::~ComesFirst() { writers -= count; }
 
-bool Database::isFree(const QString &file) {
+static bool isPossible(const QString &file, const QString &sql) {
     try {
-        Database(file, GivesWay).command("begin exclusive");
+        Database(file, Database::GivesWay).command(sql);
         return true;
-    } catch (const Locked &) {
+    } catch (const Database::Locked &) {
         return false;
-    } catch (const Failure &) {  // who writes there learns why he can't
+    } catch (const Failure &) {  // who goes on learns the reason
         return true;
     }
 }
+
+bool Database::isFree(const QString &file) { return isPossible(file, "begin exclusive"); }
+bool Database::canBeRead(const QString &file) { return isPossible(file, "pragma user_version"); }
 
 Database::Transaction::Transaction(Database &db, const char *begin)
     : first(db.mode != GivesWay && db.file == kept.file), db(db) {

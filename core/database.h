@@ -36,13 +36,15 @@ using Values = QVector<std::pair<QString, QVariant>>;  // by the names of column
 //     Database db(w.DBName);
 //     for (const Row &row : db.rows("select docID, docSubject from DocObj where docType = :type", {{"type", 3}})) ...
 //
-// Every failure is thrown as a Failure. A lock of another program is waited for, 5 seconds at most.
+// Every failure is thrown as a Failure. Whoever finds the file locked by another program waits.
 class Database {
 public:
-    struct Locked : Failure {  // for longer than that
+    struct Locked : Failure {  // for longer than anybody waits
         using Failure::Failure;
     };
-    struct Full : Failure {  // is the disk
+    static inline int patience = 15'000;              // milliseconds
+    static inline std::function<void()> showWaiting;  // to the user, at once; in the window's thread
+    struct Full : Failure {                           // is the disk
         using Failure::Failure;
     };
     // ReadOnly is for files that nobody writes: it can't undo what a killed program left half written.
@@ -70,8 +72,9 @@ public:
     private:
         const int count;
     };
-    // Whether nobody else keeps others from writing there. Writes nothing, and never throws.
+    // Whether nobody else keeps others from writing there, or from reading. Writes nothing, and never throws.
     static bool isFree(const QString &file);
+    static bool canBeRead(const QString &file);
 
     // Comes first with a file that may be somebody else's, whatever is done with it. Throws when it holds a view, a
     // trigger or a table that isn't a real one: those are programs, which run when it is read or written.

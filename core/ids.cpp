@@ -9,4 +9,6 @@ int SetIDToUse(Database &db, int count) {
     return id.toInt();
 }
 
+int nextID(Database &db) { return db.value("select NextIDToUse from Kavetta").toInt(); }
+
 int ownNumber(Database &db) { return db.value("select DBID from Kavetta").toInt(); }

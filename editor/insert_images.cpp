@@ -23,6 +23,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/saver.h"
 #include "transfer/import_files.h"
 #include "tree/copy.h"
 #include "tree/place.h"
@@ -46,17 +47,17 @@ static void insertPicture(KavettaM &w, QTextEdit *editor, const QImage &room, in
     editor->setFocus();
 }
 
-// Stores the picture and hangs it into the tree, where it becomes the current item.
-static void addPicture(KavettaM &w, int parent, int owner, int DBID, const QString &name, const QImage &picture) {
+// Stores the picture and hangs it into the tree, where it becomes the current item. Gives its identifier.
+static int addPicture(KavettaM &w, int parent, int owner, const QString &name, const QImage &picture) {
     QBuffer data;
     if (!picture.save(&data, "PNG")) throw Failure("There is no picture to store.");
     const QString now = timeStamp();
+    w.Saves->waitUntilFree();
     Database db(w.DBName);
     Object object;
     Encrypt::filesFor(w, owner)(db, [&] {
         object = addObject(db, parent, 503, name,
-                           {{"binID", DBID},
-                            {"binBelongsToID", owner},
+                           {{"binBelongsToID", owner},
                             {"binOrgFileName", name},
                             {"binFormatType", GetFormatType("png").FormatData},
                             {"binCrDate", now},
@@ -65,22 +66,20 @@ static void addPicture(KavettaM &w, int parent, int owner, int DBID, const QStri
                             {"binData", data.data()}});
     });
     showMade(w, object, "_image.png");
+    return object.id;
 }
 
-// Taken before the picture is stored, as its name tells it
-static int newID(KavettaM &w) {
+static QString nextNumber(const KavettaM &w) {
     Database db(w.DBName);
-    return SetIDToUse(db);
+    return QString::number(nextID(db));
 }
 
 int KVObject::SaveImageFromClipBoard(KavettaM &w, const QString &SuggestedName) {
     if (!databaseIsOpen(w)) return -1;
-    const int DBID = newID(w);
     const QImage picture = QGuiApplication::clipboard()->image();
     if (picture.isNull()) return -1;
-    const QString name = SuggestedName.isEmpty() ? "Kavetta Screenshot " + QString::number(DBID) : SuggestedName;
-    addPicture(w, Root::New, Root::New, DBID, name, picture);
-    return DBID;
+    const QString name = SuggestedName.isEmpty() ? "Kavetta Screenshot " + nextNumber(w) : SuggestedName;
+    return addPicture(w, Root::New, Root::New, name, picture);
 }
 
 // The page that is being written gets copies of pictures in the tree, all at once: each commit waits for the disk.
@@ -140,11 +139,11 @@ static void insertNewPicture(KavettaM &w, const QImage &picture) {
     const Edit::ActiveEditor active = Edit::GetActiveEditor(w);
     const auto place = placeInText(w, active);
     if (!place) return;
-    const int parent = itemId(place->parent), DBID = newID(w);
-    const auto name = prompt(w, GetMsgHTML(3030), place->name + ' ' + QString::number(DBID) + ".png");
+    const int parent = itemId(place->parent);
+    const auto name = prompt(w, GetMsgHTML(3030), place->name + ' ' + nextNumber(w) + ".png");
     if (!name) return;
     // Stored first: a text must not name a picture that isn't there.
-    addPicture(w, parent, place->owner, DBID, *name, picture);
+    const int DBID = addPicture(w, parent, place->owner, *name, picture);
     insertPicture(w, active.txtEditor, picture, DBID);
 }
 

@@ -61,7 +61,7 @@ QString statusOf(const KavettaM &w, const QString &column, qint64 process) {
     const bool runs = isRunning(process);  // first: it may write its last words just now
     QString text;
     try {
-        Database db(w.DBName);
+        Database db(w.DBName, Database::GivesWay);
         text = statusIn(db, column);
         // Perhaps it died because nothing can be stored any more.
         if (!runs && !hasEnded(text)) db.run("update msgStatus set " + column + "=:text", {{"text", text}});
@@ -73,12 +73,6 @@ QString statusOf(const KavettaM &w, const QString &column, qint64 process) {
     if (runs || hasEnded(text)) return text;
     if (text.startsWith("Sending")) return stoppedWhileSending;
     return "ERROR!!: The mail program stopped unexpectedly. Please try again.";
-}
-
-// What comes after a run, such as the mark of a sent mail, is stored whole: while others write, the next look does it.
-bool canFinish(KavettaM &w) {
-    w.Saves->finish();
-    return Database::isFree(w.DBName);
 }
 
 void showProgress(QProgressBar *bar, int minimum, int maximum, int value) {
@@ -207,6 +201,7 @@ void Mail::ReceiveMail(KavettaM &w) {
         return;
     }
     if (!w.RecordInProgress.isNull()) return message(w, 3092);
+    w.Saves->waitUntilFree();
     Database db(w.DBName);
     const int receiver = gui.cbxEmailReceiveSelectID->currentData().toInt();
     if (!saveFirst(w, {receiver})) return;
@@ -235,7 +230,9 @@ void KavettaM::SendMailStatus() {
     bar->setFormat(status);
     bar->setToolTip(status.toHtmlEscaped());  // an error can be longer than the bar
     const bool failed = status.contains("ERROR!!:"), sent = !failed && status.contains("OK!!:");
-    if ((!failed && !sent) || !canFinish(*this)) return;
+    // What comes after a run, such as the mark of a sent mail, is stored whole: while others write, the next look does
+    // it.
+    if ((!failed && !sent) || !Saves->isFree()) return;
     SendMailStatTimer.stop();
     showProgress(bar, 0, 100, failed ? 50 : 100);
     Database db(DBName);
@@ -283,7 +280,7 @@ void KavettaM::ReceiveMailStatus() {
     if (status.isEmpty()) return;
     KVGui.lblEmailRecvStatusData->setText(status);
     const bool failed = status.contains("ERROR!!:"), received = !failed && status.contains("OK!!:");
-    if ((!failed && !received) || !canFinish(*this)) return;
+    if ((!failed && !received) || !Saves->isFree()) return;
     RecvMailStatTimer.stop();
     KVGui.btnReceiveMail->setText("Receive");
     showProgress(KVGui.pbarEmailRecvStatus, 1, 100, failed ? 50 : 100);

@@ -14,6 +14,7 @@
 #include "mail/mails.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/saver.h"
 #include "tree/objects.h"
 #include "tree/removal.h"
 #include "tree/tree.h"
@@ -97,10 +98,7 @@ Fill read(KavettaM &w, int DBID) {
         };
     const auto text = Mail::readText(w, *mail);
     if (!text) return {};
-    try {
-        setReadStatus(db, DBID, "R");
-    } catch (const Database::Locked &) {  // it can be read all the same
-    }
+    if (w.Saves->isFree()) setReadStatus(db, DBID, "R");  // it can be read all the same
     const TextWithPictures page = readPictures(w, Mail::SetImagesForEmail(text->html));
     const QString from = AddressBook(db).shownName({mail->owner, mail->moSendByID});
     return [&w, &gui, mail = *mail, from, page, words = text->plain] {

@@ -4,7 +4,9 @@
 #include <QAction>
 #include <QInputDialog>
 #include <QMessageBox>
+#include <QTimer>
 
+#include "core/database.h"
 #include "core/names.h"
 #include "core/richtext.h"
 #include "lang/texts.h"
@@ -204,6 +206,8 @@ PausedTimers::~PausedTimers() {
 void guard(KavettaM &w, const std::function<void()> &body) {
     try {
         body();
+    } catch (const Database::Locked &failure) {  // what was typed during the wait is for the page, not for the box
+        QTimer::singleShot(100, &w, [&w, html = failure.html] { messageHtml(w, html); });
     } catch (const Failure &failure) {
         if (!failure.html.isEmpty()) messageHtml(w, failure.html);
     } catch (const std::exception &error) {

@@ -16,10 +16,20 @@ static Saver::Shown store(const QString &file, Database::Mode mode, const Saver:
     return db.transaction([&] { return write(db); });
 }
 
+static void tellWaiting(KavettaM &w) {
+    w.statusBar()->showMessage("Waiting until no other program uses this database\u2026", 3000);
+}
+
 Saver::Saver(KavettaM &w) : QTimer(&w), w(w) {
     setInterval(rest);
     callOnTimeout([this] { look(); });
+    Database::showWaiting = [&w] {
+        tellWaiting(w);
+        w.repaint();
+    };
 }
+
+Saver::~Saver() { Database::showWaiting = {}; }
 
 void Saver::add(Part part, Source source) {
     parts[part].source = std::move(source);
@@ -42,8 +52,7 @@ void Saver::soon(Part part) {
 }
 
 bool Saver::savesLater(QWidget *page) {
-    finish();
-    if (isAwaited || !w.DBOpenWentFine || Database::isFree(w.DBName)) return false;
+    if (isAwaited || !w.DBOpenWentFine || isFree()) return false;
     waiting[page] = openObject(page);
     w.statusBar()->showMessage("\u201c" + titleOf(w, page) + "\u201d is being saved\u2026", 3000);
     start(1000);
@@ -63,26 +72,27 @@ void Saver::saveLate() {
         if (openObject(page.key()) == *page && isChanged(w, page.key())) byItself(w, [&] { savePage(w, page.key()); });
 }
 
-void Saver::waitFor(const QString &file) {
-    const QDeadlineTimer time(longestWait);
-    while (!Database::isFree(file) && !time.hasExpired()) QThread::msleep(100);
+bool Saver::isFree() {
+    finish();
+    return Database::isFree(w.DBName);
 }
 
 void Saver::waitUntilFree() {
     finish();
-    LongWork(w).run([&] { waitFor(w.DBName); });
-}
-
-void Saver::patiently(const std::function<void()> &write) {
-    const QDeadlineTimer time(longestWait);
-    for (;;) {
-        waitUntilFree();
-        try {
-            return write();
-        } catch (const Database::Locked &) {
-            if (time.hasExpired()) throw;
+    const auto waitFor = [&](int time) {
+        const QDeadlineTimer end(time);
+        while (!Database::isFree(w.DBName)) {
+            if (end.hasExpired()) return false;
+            QThread::msleep(100);  // in which others can begin to read
         }
-    }
+        return true;
+    };
+    LongWork work(w);
+    bool isFree = false;
+    work.run([&] { isFree = waitFor(qMin(500, Database::patience)); });
+    if (isFree) return;
+    tellWaiting(w);
+    work.run([&] { waitFor(Database::patience); });
 }
 
 void Saver::look() {
@@ -132,12 +142,10 @@ void Saver::save(Part part) {
     for (;;) {
         const QVariantList state = kept.source.state();
         if (state.isEmpty() || state == kept.stored) return;
+        waitUntilFree();
         const Write write = kept.source.copy();
         Shown shown;
-        LongWork(w).run([&] {
-            waitFor(w.DBName);
-            shown = store(w.DBName, Database::ReadWrite, write);
-        });
+        LongWork(w).run([&] { shown = store(w.DBName, Database::ReadWrite, write); });
         kept.stored = state;
         if (shown) shown();
     }

@@ -27,6 +27,7 @@ public:
     };
 
     explicit Saver(KavettaM &w);
+    ~Saver() override;
     void add(Part part, Source source);  // as it is now, it counts as stored
     void setStored(Part part);           // it was just read from the file
     void save(Part part);                // by hand: at once, patiently, until nothing is left; throws the reason
@@ -39,11 +40,9 @@ public:
     bool savesLater(QWidget *page);
     // For who goes on with what was saved, such as sending it: waits, and throws when that takes too long
     bool saveNow(QWidget *page);
-    void waitUntilFree();                      // for who can't go on before
-    static void waitFor(const QString &file);  // the same in another thread
-    // The same for who can't stop half-way: `write` is one transaction, and begins anew when others were quicker.
-    void patiently(const std::function<void()> &write);
-    static inline int longestWait = 30'000;  // milliseconds
+    // For who can't go on before. Any write waits, but here the window goes on showing itself, and others can read.
+    void waitUntilFree();
+    bool isFree();  // for who does it later otherwise
 
 private:
     struct Kept {

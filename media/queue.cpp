@@ -74,7 +74,7 @@ void KavettaM::on_btnPlaylistPause_clicked(bool) { setPaused(*this, true); }
 // Looks every two seconds whether the next entry's turn has come. The user does other things meanwhile: he is never
 // taken from his page, nor from what he writes. Only the pages of what plays follow it.
 void KavettaM::PlayList() {
-    if (::isPlaying(*this)) return;
+    if (::isPlaying(*this) || !Database::canBeRead(DBName)) return;  // then the next look does it
     PlayListTimer.stop();  // a message may be waiting for an answer
     const QListWidgetItem *entry = KVGui.lstPlaylist->item(++idxPlayList);
     if (!entry) return;

@@ -93,7 +93,6 @@ bool PackageMngr::store(KavettaM &w, const QVector<PackageItem> &items, const Ob
         QFile file(closed);
         uchar *bytes = file.open(QFile::ReadOnly) ? file.map(0, file.size()) : nullptr;  // it would fill the memory
         if (!bytes) throw Failure("The package could not be read: " + file.errorString() + '.');
-        Saver::waitFor(w.DBName);
         Database db(w.DBName);
         const bool isThere =
             db.update("binObj", {"binID", package.id},

@@ -161,6 +161,7 @@ static DB::Opening openChosen(KavettaM &w) {
                       "\" is write-protected, so Kavetta can't open it. Copy it to a place of your own.");
     fillSelectors(w.KVGui);
     leaveJournalOfAnother(w.DBName);
+    w.Saves->waitUntilFree();
     {
         Database db(w.DBName);
         db.distrust();

@@ -30,9 +30,9 @@ public:
         timer.start(5);
     }
     ~DialogAnswers() override {
+        const bool allCame = QTest::qWaitFor([this] { return waiting.isEmpty(); }, 500);  // some come late
         --alive;
-        if (!waiting.isEmpty())
-            QTest::qFail(qPrintable("No dialog came for: " + waiting.join(", ")), __FILE__, __LINE__);
+        if (!allCame) QTest::qFail(qPrintable("No dialog came for: " + waiting.join(", ")), __FILE__, __LINE__);
     }
 
     static bool isPatient(const QDialog *dialog) { return qobject_cast<const QProgressDialog *>(dialog); }

@@ -340,7 +340,7 @@ void Files::whoQuitsWaitsForOtherPrograms() {
     restart();  // without a question
     QCOMPARE(data(DBID), QByteArray("two"));
 
-    const QScopedValueRollback<int> patience(Saver::longestWait, 100);
+    const QScopedValueRollback<int> patience(Database::patience, 100);
     Database endless(database);
     endless.command("begin immediate");
     for (const char *const atStake : {"Everything is saved", "will be lost"}) {

@@ -1,12 +1,15 @@
 #include <signal.h>
 
+#include <QClipboard>
 #include <future>
 
 #include "core/background.h"
 #include "core/kinds.h"
+#include "editor/insert_images.h"
 #include "mail/accounts.h"
 #include "mail/mail_pages.h"
 #include "tests/careless_server.h"
+#include "tests/other_program.h"
 #include "tests/window.h"
 #include "tree/tree.h"
 
@@ -66,6 +69,7 @@ private slots:
     void asksForTheMissingPassword();
     void livesWhileServersAreTested();
     void sendingWaitsForWhoWrites();
+    void allIsDoneOnceAnotherProgramIsReady();
 
 private:
     void receive() {
@@ -286,6 +290,34 @@ void MailRuns::sendingWaitsForWhoWrites() {
                 .toString()
                 .contains("Today only"));
     QTRY_VERIFY_WITH_TIMEOUT(!w().SendMailStatTimer.isActive(), 30000);
+}
+
+void MailRuns::allIsDoneOnceAnotherProgramIsReady() {
+    const int note = turnToNew(w(), gui().stabDocEdit, {}, [&](const QString &) {
+        Database file = db();
+        const Object made = addObject(file, Root::Documents, Entry::Document, "Trip");
+        showNew(w(), made, {});
+        return made;
+    });
+    QImage photo(9, 9, QImage::Format_RGB32);
+    photo.fill(Qt::blue);
+    QApplication::clipboard()->setImage(photo);
+    const auto whileHeld = [&](const QStringList &dialogs, const std::function<void()> &command) {
+        const OtherProgram other(database, 7);
+        DialogAnswers answers(dialogs);
+        command();
+    };
+    gui().txtDocEditor->setFocus();
+    whileHeld({"Photo"}, [&] { Edit::PasteImage(w()); });
+    QCOMPARE(db().value("select binDisplayName from binObj where binBelongsToID = :note", {{"note", note}}), "Photo");
+    QVERIFY(gui().txtDocEditor->toHtml().contains("cid:"));
+    gui().tvKavetta->goTo(gui().tvKavetta->find(note));
+    whileHeld({"Holiday"}, [&] { gui().actionRename->trigger(); });
+    QCOMPARE(db().value("select docDisplayName from DocObj where docID = :note", {{"note", note}}), "Holiday");
+    whileHeld({}, [&] { receive(); });
+    QTRY_VERIFY_WITH_TIMEOUT(!w().RecvMailStatTimer.isActive(), 30000);
+    QVERIFY(mail());
+    closePages(w(), {note});
 }
 
 int main(int argc, char **argv) {

@@ -20,6 +20,7 @@
 #include "media/records.h"
 #include "media/video_address.h"
 #include "tests/endless_server.h"
+#include "tests/other_program.h"
 #include "tests/window.h"
 #include "tree/objects.h"
 #include "tree/place.h"
@@ -98,6 +99,7 @@ private slots:
     void filmsOfPagesAreStored();
     void aFilmPlaysAgain();
     void theQueuePlaysInTurn();
+    void theQueueGoesOnOnceItCanBeRead();
     void playlistsAreKept();
     void pausePauses();
     void aSilentServerCanBeStopped();
@@ -252,7 +254,7 @@ void Media::whatHasArrivedIsNeverLost() {
     QFETCH(int, longestWait);
     QFETCH(QString, stored);
     start();
-    const QScopedValueRollback<int> patience(Saver::longestWait, longestWait);
+    const QScopedValueRollback<int> patience(Database::patience, longestWait);
     const bool isInTime = longestWait > 6000;
     std::promise<void> begun, told;
     const auto other = std::async(std::launch::async, [&, over = told.get_future()] {
@@ -424,6 +426,25 @@ void Media::theQueuePlaysInTurn() {
     QTRY_VERIFY(gui().lstPlaylist->hasFocus());  // the film may have the keyboard still
     QTest::keyClick(gui().lstPlaylist, Qt::Key_Delete);
     QCOMPARE(gui().lstPlaylist->count(), 2);
+}
+
+void Media::theQueueGoesOnOnceItCanBeRead() {
+    start();
+    w().ImportFiles({song}, false, false, Root::New);
+    choose("song.mp3");
+    for (int i = 0; i < 2; ++i) gui().actionAddTrackToQueue->trigger();
+    gui().btnPlaylistPlay->click();
+    w().PlayListTimer.start(50);
+    QTRY_COMPARE(w().idxPlayList, 0);
+    const OtherProgram other(database, 6);
+    QElapsedTimer time;
+    time.start();
+    while (other.isThere()) {  // the window answers meanwhile
+        QTest::qWait(10);
+        QVERIFY(time.restart() < 1000);
+    }
+    QTRY_COMPARE(w().idxPlayList, 1);
+    QCOMPARE(w().NowPlayingType, QString("track"));
 }
 
 void Media::playlistsAreKept() {

@@ -203,7 +203,7 @@ private slots:
 
     void holdsOneObject() {
         QFETCH(int, at);
-        Saver::longestWait = 100;
+        Database::patience = 100;
         start();
         const Case test = cases()[at];
         const Page page = pageOf(w(), w().findChild<QWidget *>(test.page));

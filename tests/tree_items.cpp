@@ -181,7 +181,7 @@ private slots:
         QCOMPARE(db().value("select count(*) from DocObj where docID in (5000, 5001)").toInt(), 2);
         QCOMPARE(openObject(gui().stabDocView), 5000);
         {  // while somebody else writes for long, nothing goes, and no word either
-            const QScopedValueRollback<int> patience(Saver::longestWait, 100);
+            const QScopedValueRollback<int> patience(Database::patience, 100);
             Database other(database);
             other.transaction([&] { remove(5000, {"yes", "ok"}); });
             QCOMPARE(openObject(gui().stabDocEdit), 5001);
@@ -543,7 +543,7 @@ private slots:
         const auto stored = [&] {
             return db().value("select count(*) from binObj where binDisplayName like 'Photo%'").toInt();
         };
-        const QScopedValueRollback<int> patience(Saver::longestWait, isWhole ? 30'000 : 100);
+        const QScopedValueRollback<int> patience(Database::patience, isWhole ? 30'000 : 100);
         rlimit limit;
         QCOMPARE(getrlimit(RLIMIT_FSIZE, &limit), 0);
         signal(SIGXFSZ, SIG_IGN);

@@ -228,7 +228,7 @@ void DownloadWait::giveUp() {
 }
 
 void DownloadWait::waitUntilFree() {
-    const QDeadlineTimer time(10 * Saver::longestWait);
+    const QDeadlineTimer time(20 * Database::patience);
     while (!givenUp && !time.hasExpired() && !Database::isFree(w.DBName)) {
         QTimer::singleShot(200, &loop, &QEventLoop::quit);
         loop.exec();

@@ -78,7 +78,6 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
     }
 
     std::optional<BusyCursor> busy(std::in_place);
-    Saves->waitUntilFree();
     QHash<QString, int> places;  // by ending, and now: while much is stored, nobody else can read the database
     if (parent == itsOwnPlace)
         for (const QString &file : vFileList)
@@ -123,23 +122,19 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
     ObjectTree *tree = KVGui.tvKavetta;
     for (int next = 0; next < vFileList.size();) {
         const int first = next;
-        const QStringList refusedBefore = refused, reasonsBefore = reasons;
+        const QStringList refusedBefore = refused;
         try {
-            Saves->patiently([&] {
-                next = first;
-                refused = refusedBefore;
-                reasons = reasonsBefore;
-                together.clear();
-                // Every commit waits for the disk, so small files share one.
-                if (isSmall(vFileList[next]))
-                    db.transaction([&] {
-                        const QDeadlineTimer time(200);
-                        do storeFile(vFileList[next++]);
-                        while (next < vFileList.size() && isSmall(vFileList[next]) && !time.hasExpired());
-                    });
-                else
-                    storeFile(vFileList[next++]);
-            });
+            Saves->waitUntilFree();
+            together.clear();
+            // Every commit waits for the disk, so small files share one.
+            if (isSmall(vFileList[next]))
+                db.transaction([&] {
+                    const QDeadlineTimer time(200);
+                    do storeFile(vFileList[next++]);
+                    while (next < vFileList.size() && isSmall(vFileList[next]) && !time.hasExpired());
+                });
+            else
+                storeFile(vFileList[next++]);
         } catch (Failure &failure) {  // the disk is full, say: whoever deletes the files now must know
             failure.files = refusedBefore + vFileList.mid(first);
             if (vFileList.size() > 1 && !flgImportDirIsRunning)

@@ -86,12 +86,11 @@ void keepAlive() { QApplication::processEvents(QEventLoop::ExcludeUserInputEvent
 // It stands in the tree alone.
 Object newFolder(KavettaM &w, int parent, const QString &name) {
     Object folder;
-    w.Saves->patiently([&] {
-        Database db(w.DBName);
-        db.transaction([&] {
-            folder = {SetIDToUse(db), parent, Entry::Document, name};
-            journal(db, folder);
-        });
+    w.Saves->waitUntilFree();
+    Database db(w.DBName);
+    db.transaction([&] {
+        folder = {SetIDToUse(db), parent, Entry::Document, name};
+        journal(db, folder);
     });
     return folder;
 }
