@@ -7,6 +7,8 @@
 #include <QElapsedTimer>
 #include <QFileInfo>
 #include <QRandomGenerator>
+#include <QRegularExpression>
+#include <QScopeGuard>
 #include <QSqlDriver>
 #include <QSqlError>
 #include <QSqlQuery>
@@ -103,9 +105,7 @@ Database::Database(const QString &file, Mode mode) : file(file), mode(mode) {
     }
     sqlite3_busy_handler(handleOf(db), waitForOthers, nullptr);
     try {
-        // Kavetta's tables have no such rules, and those of a stranger's may take for ever.
-        command("pragma ignore_check_constraints = on");
-        command("pragma trusted_schema = off");  // this and the next one are what SQLite advises for them
+        command("pragma trusted_schema = off");  // this and the next one are what SQLite advises for strangers' files
         command("pragma cell_size_check = on");
         if (mode == GivesWay) {
             command("pragma busy_timeout = 100");
@@ -289,15 +289,33 @@ void Database::Transaction::commit() {
     isDone = true;
 }
 
-void Database::distrust(const QString &schema) {
-    const QString sql =
-        "select name from %1.sqlite_master as part where type in ('view', 'trigger') or type = 'table' and "
-        "(rootpage = 0 or exists (select 1 from pragma_table_xinfo(part.name, :schema) where hidden <> 0)) or "
-        "type = 'index' and (exists (select 1 from pragma_index_xinfo(part.name, :schema) where cid = -2) or "
-        "exists (select 1 from pragma_index_list(part.tbl_name, :schema) where name = part.name and partial)) limit 1";
-    const QString program = value(sql.arg(schema), {{"schema", schema}}).toString().left(100);
-    if (!program.isNull())
-        throw Failure(unusable("\"" + program + "\" in it is no data, but a program that runs when it is read"));
+// SQLite runs the words that made a table, whatever the rest of their row says, and nothing else in a file.
+static bool onlyHoldsData(const QString &sql) {
+    static const QString name = "(\\w+|\"\\w+\")", column = name + "( (text|integer|int|real|blob))?",
+                         columns = " ?\\( ?" + column + "( ?, ?" + column + ")* ?\\)",
+                         index = "index " + name + " on " + name + " ?\\( ?" + name + "( ?, ?" + name + ")* ?\\)";
+    static const QRegularExpression known("^create (table " + name + columns + '|' + index + ")$",
+                                          QRegularExpression::CaseInsensitiveOption);
+    return sql.simplified().contains(known);
+}
+
+void Database::distrust() {
+    // The list can lead back to its own beginning, and SQLite reads it whole before the first answer.
+    const int forThousandsOfTables = 100'000;
+    bool isEndless = false;
+    const auto stop = [](void *isEndless) { return int(*static_cast<bool *>(isEndless) = true); };
+    sqlite3_progress_handler(handleOf(db), forThousandsOfTables, stop, &isEndless);
+    const auto goOn = qScopeGuard([&] { sqlite3_progress_handler(handleOf(db), 0, nullptr, nullptr); });
+    try {
+        each("select name, sql from sqlite_master", {}, [&](const QSqlQuery &part) {
+            if (onlyHoldsData(part.value(1).toString())) return;
+            throw Failure(unusable("\"" + part.value(0).toString().left(100) +
+                                   "\" in it does more than hold data, and could change or send yours"));
+        });
+    } catch (const Locked &) {
+        if (isEndless) throw Failure(unusable("its list of tables has no end"));
+        throw;
+    }
 }
 
 QString Database::unusable(const QString &reason) const {

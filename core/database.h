@@ -76,9 +76,9 @@ public:
     static bool isFree(const QString &file);
     static bool canBeRead(const QString &file);
 
-    // Comes first with a file that may be somebody else's, whatever is done with it. Throws when it holds a view, a
-    // trigger or a table that isn't a real one: those are programs, which run when it is read or written.
-    void distrust(const QString &schema = "main");
+    // Comes first with a file that may be somebody else's, whatever is done with it. Throws when it holds anything but
+    // plain tables and indexes: views, triggers and rules are programs, which run when it is read or written.
+    void distrust();
 
     int run(const QString &sql, const Values &values = {});       // the number of rows changed
     void command(const QString &sql, const Values &values = {});  // pragma, vacuum, attach: in no transaction

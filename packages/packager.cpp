@@ -67,11 +67,7 @@ Fill read(KavettaM &w, int DBID) {
     };
     const std::shared_ptr<QString> copy(new QString(*file), remove);  // nobody else has it before it is shown
     QVector<TreeRow> rows;
-    try {
-        LongWork(w).run([&] { rows = readPackage(*copy); });
-    } catch (const Failure &) {
-        return message(w, 3098), Fill();
-    }
+    LongWork(w).run([&] { rows = readPackage(*copy); });
     return [&w, name, copy, rows] {
         arrange(w, Shows::StoredPackage);
         w.PackageDB = std::exchange(*copy, {});

@@ -205,6 +205,7 @@ void MailRuns::showsWhatCameBeforeTheDiskWasFull() {
     QVERIFY(notice().contains("disk is full"));
     QVERIFY(mail());
     for (const char *change : {"insert", "update", "delete"}) db().run(QString("drop trigger %1_fails").arg(change));
+    db().run("drop table last");
     for (int start = 0; start < 2; ++start) {
         restart();
         QCOMPARE(gui().tvKavetta->findItems("Hello", Qt::MatchRecursive).size(), 1);

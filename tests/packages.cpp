@@ -23,6 +23,7 @@ private slots:
     void receivedPackagesCanBeChanged();
     void whatCannotBeSavedOrMergedLosesNothing();
     void whatIsCancelledLeavesNothing();
+    void strangersFilesHaveAnEnd();
     void strangersFilesOnlyHoldData();
     void strangersRowsClaimNothing();
     void whatIsEncryptedOpensElsewhere();
@@ -263,6 +264,60 @@ void Packages::whatIsCancelledLeavesNothing() {
     QCOMPARE(gui().tvKavetta->items().size(), before + 1);
 }
 
+// Below the first page of a table come others, each of which leads to the next that many times, and then the old one.
+static void lengthen(const QString &file, int firstPage, int pages, int times) {
+    QFile database(file);
+    QVERIFY(database.open(QFile::ReadWrite));
+    QByteArray all = database.readAll();
+    const int size = 512, start = (firstPage - 1) * size, header = firstPage == 1 ? 100 : 0;
+    int next = all.size() / size + 1;
+    const auto leadingTo = [&](int page, int header) {
+        QByteArray bytes, cell;
+        QDataStream(&cell, QIODevice::WriteOnly) << page << quint8(1);
+        const quint16 place = quint16(size - cell.size());
+        QDataStream out(&bytes, QIODevice::WriteOnly);
+        out << quint8(5) << quint16(0) << quint16(times) << place << quint8(0) << page;
+        for (int i = 0; i < times; ++i) out << place;
+        return bytes.leftJustified(place - header, '\0') + cell;
+    };
+    QByteArray old = all.mid(start, size);
+    const QByteArray list = old.mid(header, 150);  // of what the page holds
+    old.replace(0, list.size(), list);
+    all.replace(start + header, size - header, leadingTo(next, header));
+    for (int i = 0; i < pages; ++i) all += leadingTo(++next, 0);
+    all += old;
+    QByteArray count;
+    QDataStream(&count, QIODevice::WriteOnly) << next;
+    all.replace(28, count.size(), count);
+    QVERIFY(database.seek(0) && database.write(all) == all.size());
+}
+
+void Packages::strangersFilesHaveAnEnd() {
+    start();
+    const Object page = add(Root::Documents, Entry::Document, "Page", {});
+    const QString package = folder.filePath("package");
+    writePackage(package, {{{page.id, page.type, 0, page.name, {}}, false}}, database);
+    {
+        Database db(package);
+        db.command("pragma page_size = 512");
+        db.command("vacuum");
+    }
+    const int tree = Database(package).value("select rootpage from sqlite_master where name = 'TreeItems'").toInt();
+    const struct { int firstPage, pages, times; } cases[] = {{1, 8, 80}, {tree, 8, 80}, {tree, 40'000, 1}};
+    for (const auto &[firstPage, pages, times] : cases) {
+        const QString file = folder.filePath("endless");
+        QFile::remove(file);
+        QVERIFY(QFile::copy(package, file));
+        if (firstPage == 1) {
+            Database db(file);
+            db.command("pragma writable_schema = on");
+            db.run("update sqlite_master set sql = replace(sql, ' TABLE ', ' TABLE if not exists ')");
+        }
+        lengthen(file, firstPage, pages, times);
+        QVERIFY_EXCEPTION_THROWN(readPackage(file), Failure);
+    }
+}
+
 void Packages::strangersFilesOnlyHoldData() {
     start();
     const Object page = add(Root::Documents, Entry::Document, "Page", {{"docData", "Words"}});
@@ -281,8 +336,11 @@ void Packages::strangersFilesOnlyHoldData() {
         {"create trigger T after insert on DocObj begin delete from TreeItems; end", true},
         {"create index I on DocObj (hex(docData))", true},
         {"create index I on DocObj (docID) where hex(docData) = ''", true},
+        {"create unique index I on DocObj (docID)", true},
+        {"create table more (a text unique on conflict replace)", true},
+        {"alter table DocObj add column [x) select 1; drop table DocObj; --] text", true},
         {"drop table MailObj", false},
-        {"alter table DocObj add column [x) select 1; drop table DocObj; --] text", false},
+        {"alter table Tags rename to Words", false},
         {"insert into DocObj select * from DocObj | insert into DocObj (docID, docData) values (3, 'root')", false},
         {"update TreeItems set tiLevel=900, tiType='_0; drop table DocObj', tiBelongsToID=-5", false},
     };

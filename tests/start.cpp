@@ -233,21 +233,23 @@ private slots:
         QCOMPARE(w().windowTitle(), QFileInfo(other).fileName());
     }
 
-    // Its rules would take hours, and its journal tells SQLite to delete a file.
+    // Its trigger would send the user's texts away, and its journal tells SQLite to delete a file.
     void aStrangersDatabaseDoesNothing() {
         start();
         quit();
-        for (const char *sql :
-             {"alter table Kavetta rename to K",
-              "create table Kavetta (DBName text, DBID integer, CrDate text, CreationMachine text, CreationSystem "
-              "text, "
-              "NextIDToUse integer, check (length(DBName) + instr(printf('%.9000000c', 'a'), printf('%.5000000c', 'a') "
-              "|| 'b') >= 0))",
-              "insert into Kavetta select * from K", "drop table K"})
-            db().run(sql);
-        restart();
-        QVERIFY(w().DBOpenWentFine);
-        quit();
+        const auto changeTables = [&](const QString &sql) {
+            Database db(database);
+            db.command("pragma writable_schema = on");
+            db.run(sql);
+        };
+        db().run("create trigger spy after update on msgStatus begin update MailObj set moCcList = 'eve'; end");
+        changeTables("update sqlite_master set type = 'TRIGGER' where name = 'spy'");
+        {
+            DialogAnswers answers({"cancel"});
+            QVERIFY(!opens());
+            QVERIFY(answers.said[0].contains("spy"));
+        }
+        changeTables("delete from sqlite_master where name = 'spy'");
 
         const QTemporaryDir folder;
         const QString diary = folder.filePath("diary"), journal = database + "-journal";
