@@ -1,7 +1,10 @@
 #include "core/background.h"
 
-#include <QFileInfo>
+#include <QCryptographicHash>
+#include <QDir>
 #include <QProcess>
+#include <QStandardPaths>
+#include <limits>
 
 #include "core/failure.h"
 #include "core/paths.h"
@@ -42,8 +45,11 @@ qint64 startBackground(const QString &program, const QStringList &arguments) {
     throw Failure("The program \"" + program + "\" could not be started. Install Kavetta again.");
 }
 
+// Cut to the system's size, 4294967295 would be -1, which means all programs of the user.
+static bool isNumber(qint64 process) { return process > 0 && process <= std::numeric_limits<int>::max(); }
+
 bool isRunning(qint64 process) {
-    if (process <= 0) return false;
+    if (!isNumber(process)) return false;
 #ifdef Q_OS_WIN
     const HANDLE handle = OpenProcess(SYNCHRONIZE, FALSE, DWORD(process));
     const bool running = handle && WaitForSingleObject(handle, 0) == WAIT_TIMEOUT;
@@ -58,7 +64,7 @@ bool isRunning(qint64 process) {
 }
 
 void endProcess(qint64 process) {
-    if (process <= 0) return;
+    if (!isNumber(process)) return;
 #ifdef Q_OS_WIN
     if (const HANDLE handle = OpenProcess(PROCESS_TERMINATE, FALSE, DWORD(process))) {
         TerminateProcess(handle, 1);
@@ -78,13 +84,15 @@ void limitMemory(int megabytes) {
 #endif
 }
 
-QString besideDatabase(const QString &DBName, const QString &name) {
-    const QFileInfo file(QFileInfo(DBName).canonicalFilePath());
-    return file.path() + "/." + file.fileName() + "." + name;
+QString runFile(const QString &DBName, const QString &name) {
+    const QString folder = QStandardPaths::writableLocation(QStandardPaths::GenericCacheLocation) + "/Kavetta/";
+    QDir().mkpath(folder);
+    const QByteArray database = QFileInfo(DBName).canonicalFilePath().toUtf8();
+    return folder + QCryptographicHash::hash(database, QCryptographicHash::Md5).toHex() + '.' + name;
 }
 
 static std::unique_ptr<QLockFile> lockOf(const QString &DBName, const QString &program) {
-    auto lock = std::make_unique<QLockFile>(besideDatabase(DBName, program));
+    auto lock = std::make_unique<QLockFile>(runFile(DBName, program));
     lock->setStaleLockTime(1);  // the system knows whether the other program lives, also one of this number elsewhere
     return lock;
 }
@@ -92,7 +100,8 @@ static std::unique_ptr<QLockFile> lockOf(const QString &DBName, const QString &p
 std::unique_ptr<QLockFile> lockDatabase(const QString &DBName, const QString &program) {
     auto lock = lockOf(DBName, program);
     if (lock->tryLock(2000)) return lock;  // somebody may just be looking
-    throw Failure(program + " is at work for " + DBName + " already.");
+    if (lock->error() == QLockFile::LockFailedError) throw Failure(program + " is at work for " + DBName + " already.");
+    throw Failure(program + " can't work, as " + runFile(DBName, program) + " can't be written.");
 }
 
 qint64 processAtWork(const QString &DBName, const QString &program) {

@@ -11,10 +11,12 @@ qint64 startBackground(const QString &program, const QStringList &arguments);
 bool isRunning(qint64 process);
 void endProcess(qint64 process);  // at once, whatever it does
 
-// A program that must not work twice at a time for one database holds this while it does: a hidden file beside the
-// database, which counts no longer when the program has ended in whatever way. Throws when another one holds it.
+// What such a program notes for a database. It lies where nobody but the user writes: beside the database it could come
+// from somebody else, and would tell which programs to end.
+QString runFile(const QString &DBName, const QString &name);
+// A program that must not work twice at a time for one database holds this while it does. It counts no longer when the
+// program has ended in whatever way. Throws when another one holds it.
 std::unique_ptr<QLockFile> lockDatabase(const QString &DBName, const QString &program);
-QString besideDatabase(const QString &DBName, const QString &name);   // such a hidden file
 qint64 processAtWork(const QString &DBName, const QString &program);  // the one that holds it; 0 for none
 
 // For a program that listens to strangers' servers: who answers without an end ends it, and the computer goes on.

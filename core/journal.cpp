@@ -5,7 +5,6 @@
 #include <QFileInfo>
 #include <QtEndian>
 
-#include "core/background.h"
 #include "core/failure.h"
 #ifdef Q_OS_UNIX
 #include <fcntl.h>
@@ -54,8 +53,9 @@ bool deletesOthers(const QString &journal) {
 
 void leaveJournalOfAnother(const QString &database) {
 #ifdef Q_OS_UNIX
-    const QString aside = besideDatabase(database, "journal");
-    QFile file(database), journal(QFileInfo(database).canonicalFilePath() + "-journal");
+    const QFileInfo real(QFileInfo(database).canonicalFilePath());
+    const QString aside = real.path() + "/." + real.fileName() + ".journal";
+    QFile file(database), journal(real.filePath() + "-journal");
     if (journal.size() == 0) return void(QFile::remove(aside));  // nobody has asked for it since the last start
     if (!file.open(QFile::ReadWrite) || !journal.open(QFile::ReadOnly | QFile::Unbuffered)) return;
     // What SQLite locks before it writes. Another program may be at work, and then the journal is its own.

@@ -19,8 +19,7 @@ static QSet<QString> openIn(const QString &path) {
 }
 
 ReadingNotes::ReadingNotes(const QString &DBName)
-    : suspects(openIn(besideDatabase(DBName, "Taskrecv.mails"))), file(besideDatabase(DBName, "Taskrecv.mails")) {
-    file.remove();  // in a folder that somebody sent it may lead to a file of the user's
+    : suspects(openIn(runFile(DBName, "Taskrecv.mails"))), file(runFile(DBName, "Taskrecv.mails")) {
     file.open(QFile::WriteOnly | QFile::Unbuffered);
     for (const QString &key : suspects) {
         note('+', key);

@@ -8,9 +8,8 @@
 #include <QSet>
 #include <thread>
 
-// A mail can be made so that it keeps its reader busy for ever, or brings it down. So a run notes in a file beside the
-// database which mails it is at, and ends itself when one takes too long. By the notes the next run knows which mails
-// to be careful with.
+// A mail can be made so that it keeps its reader busy for ever, or brings it down. So a run notes in a file which mails
+// it is at, and ends itself when one takes too long. By the notes the next run knows which mails to be careful with.
 class ReadingNotes {
 public:
     explicit ReadingNotes(const QString &DBName);

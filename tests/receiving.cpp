@@ -477,6 +477,16 @@ void Receiving::onlyOneAtATime() {
     }
     QCOMPARE(processAtWork(file, "Taskrecv"), 0);
     QCOMPARE(receive().last(), success);
+    // A number that is too large for the system means no other program, either.
+    QProcess other;
+    other.start("sleep", {"60"});
+    QVERIFY(other.waitForStarted());
+    const qint64 tooLarge = (1LL << 32) + other.processId();
+    QVERIFY(isRunning(other.processId()) && !isRunning(tooLarge));
+    endProcess(tooLarge);
+    QVERIFY(!other.waitForFinished(200));
+    endProcess(other.processId());
+    QVERIFY(other.waitForFinished());
 }
 
 void Receiving::waitsForTheWindow() {
