@@ -8,9 +8,10 @@
 int main(int argc, char **argv) {
     if (argc < 3) return 2;
 #ifdef __unix__
-    const rlimit none = {0, 0}, seconds = {5, 5};
+    const rlimit none = {0, 0}, seconds = {5, 5}, memory = {500 << 20, 500 << 20};  // the largest take 100 MB
     setrlimit(RLIMIT_CORE, &none);
     setrlimit(RLIMIT_CPU, &seconds);
+    setrlimit(RLIMIT_DATA, &memory);
 #endif
     Hunspell trial(argv[1], argv[2]);
     for (const std::string word : {"a", "wrold", "unbelievably", "Haustuer-schluessels"}) {
