@@ -1,116 +1,133 @@
 #include "core/pictures.h"
 
-#include <QBuffer>
-#include <QDataStream>
-#include <QImageReader>
-#include <QSet>
-#include <QtEndian>
+#include <QColorSpace>
+#include <QDeadlineTimer>
+#include <QProcess>
+#include <optional>
 
+#include "core/background.h"
+#include "core/failure.h"
 #include "core/paths.h"
 
 namespace {
 
-// A TIFF may come in tiles. Each is unpacked whole, however small the picture is.
-bool hasHugeTiles(const QByteArray &tiff) {
-    QDataStream file(tiff);
-    file.setByteOrder(tiff.startsWith('I') ? QDataStream::LittleEndian : QDataStream::BigEndian);
-    quint16 version, count, tag, type, few;
-    quint32 start, number, value;
-    file.skipRawData(2);
-    file >> version >> start;
-    if (version != 42 || !file.device()->seek(start)) return true;  // the other version is for gigabytes
-    for (file >> count; count > 0 && !file.atEnd(); --count) {
-        file >> tag >> type >> number;
-        if (type == 3) {
-            file >> few;
-            file.skipRawData(2);
-            value = few;
-        } else {
-            file >> value;
-        }
-        const bool isSide = tag == 322 || tag == 323;
-        if (isSide && value > 4096) return true;
-    }
-    return false;
-}
+// Taskpicture, which stays for the next picture. Each thread has one of its own.
+class Reader {
+public:
+    ~Reader() { end(); }
 
-// A file may hold far more than the picture whose size it tells. Gives it without that, or nothing.
-QByteArray harmless(QByteArray file) {
-    const QByteArray png = "\x89PNG\r\n\x1a\n";
-    // The sizes in an icon file say nothing about a PNG in it.
-    if (file.startsWith(QByteArray("\0\0\1\0", 4)) && file.contains(png)) file.remove(0, file.indexOf(png));
-    if (file.startsWith(png)) {
-        // Packed remarks of a few letters unfold to megabytes. Nobody reads them here, so they get a name that nobody
-        // knows.
-        for (qint64 part = png.size(); part + 8 < file.size();
-             part += 12 + qint64(qFromBigEndian<quint32>(file.constData() + part)))
-            if (const QByteArray name = file.mid(int(part) + 4, 4); name == "zTXt" || name == "iTXt")
-                file[int(part) + 7] = 'x';
-    } else if (file.startsWith("\xff\xd8")) {
-        const int mostScans = 100;               // each takes as long as the whole picture
-        const QByteArray scan("\xff\xda\0", 3);  // with a part of its length: phones put a film behind a photo
-        if (file.count(scan) > mostScans) return {};
-    } else if ((file.startsWith("II") || file.startsWith("MM")) && hasHugeTiles(file)) {
+    // Nothing when it ended with this picture
+    std::optional<PictureAnswer> ask(const QByteArray &data, const PictureQuestion &question, QImage &picture) {
+        if (data.isEmpty()) return PictureAnswer();
+        if (program.state() == QProcess::NotRunning || program.waitForFinished(0)) start();
+        program.write(reinterpret_cast<const char *>(&question), sizeof question);
+        program.write(data);
+        PictureAnswer answer;
+        if (read(&answer, sizeof answer) && readPicture(answer, question, picture)) return answer;
+        end();
+        picture = {};
         return {};
     }
-    return file;
-}
 
-// A picture whose size was read, and nothing else yet
-struct Begun {
-    QBuffer buffer;
-    QImageReader reader{&buffer};
-    QSize size;         // as it will be read; none when it may not be
-    double factor = 1;  // of its own size
-    bool isTooLarge = false;
+private:
+    QProcess program;
 
-    Begun(const QByteArray &data, int widest) {
-        static const QSet<QByteArray> formats = {"bmp", "gif", "ico", "jpeg", "png", "tiff", "webp"};
-        constexpr qint64 mostPixels = 200'000'000;
-        buffer.setData(harmless(data));
-        if (!formats.contains(reader.format())) return;
-        const QSize stored = reader.size();
-        isTooLarge = qint64(stored.width()) * stored.height() > mostPixels;
-        if (!stored.isValid() || isTooLarge) return;
-        reader.setAutoTransform(true);
-        const bool lies = reader.transformation() & QImageIOHandler::TransformationRotate90;
-        size = stored;
-        if (const int width = lies ? stored.height() : stored.width(); width > widest) {
-            factor = double(widest) / width;
-            size = (stored * factor).expandedTo({1, 1});
-            reader.setScaledSize(size);
+    void start() {
+        program.setProcessEnvironment(programEnvironment());
+        program.setStandardErrorFile(QProcess::nullDevice());
+        program.start(GetKavettaPath() + "Taskpicture", QStringList());
+        if (!program.waitForStarted())
+            throw Failure("The program \"Taskpicture\" could not be started. Install Kavetta again.");
+    }
+
+    void end() {
+        if (program.state() == QProcess::NotRunning) return;
+        program.kill();
+        program.waitForFinished();
+    }
+
+    bool read(void *to, qint64 length) {
+        constexpr int patience = 30'000;  // it limits itself, but not how long it waits for a busy computer
+        for (char *at = static_cast<char *>(to); length > 0;) {
+            const qint64 got = program.read(at, length);
+            if (got < 0 || (got == 0 && !program.waitForReadyRead(patience))) return false;
+            at += got;
+            length -= got;
         }
-        if (lies) size.transpose();
+        return true;
+    }
+
+    bool readPicture(const PictureAnswer &answer, const PictureQuestion &question, QImage &picture) {
+        if (answer.size.isEmpty()) return true;
+        constexpr int mostColors = 256, longestProfile = 10'000'000;
+        if (answer.own.isEmpty() || answer.size.width() > question.widest ||
+            pointsOf(answer.size) > question.mostPoints || answer.format <= QImage::Format_Invalid ||
+            answer.format >= QImage::NImageFormats || answer.colors < 0 || answer.colors > mostColors ||
+            answer.profile < 0 || answer.profile > longestProfile)
+            return false;
+        QVector<QRgb> colors(answer.colors);
+        QByteArray profile(answer.profile, Qt::Uninitialized);
+        picture = QImage(answer.size, answer.format);
+        if (picture.isNull() || !read(colors.data(), colors.size() * qint64(sizeof(QRgb))) ||
+            !read(profile.data(), profile.size()) || !read(picture.bits(), picture.sizeInBytes()))
+            return false;
+        if (!colors.isEmpty()) picture.setColorTable(colors);
+        if (!profile.isEmpty()) picture.setColorSpace(QColorSpace::fromIccProfile(profile));
+        picture.setDotsPerMeterX(answer.dotsPerMeterX);
+        picture.setDotsPerMeterY(answer.dotsPerMeterY);
+        picture.setDevicePixelRatio(double(answer.size.width()) / answer.own.width());
+        return true;
     }
 };
 
-}  // namespace
-
-QImage decodePicture(const QByteArray &data, int widest) {
-    Begun begun(data, widest);
-    if (!begun.size.isValid()) return {};
-    QImage picture = begun.reader.read();
-    picture.setDevicePixelRatio(begun.factor);
-    return picture;
+std::optional<PictureAnswer> ask(const QByteArray &data, const PictureQuestion &question, QImage &picture) {
+    static thread_local Reader reader;
+    return reader.ask(data, question, picture);
 }
 
-QString whyNoPicture(const QByteArray &data) {
-    return Begun(data, widestInText).isTooLarge
-               ? "It has more than 200 million points. Export it and open it in another program."
-               : "It is empty, damaged or of a kind that Kavetta doesn't know.";
+// Nothing when it can't be told at once
+std::optional<QSize> sizeOf(const QByteArray &data) {
+    QImage none;
+    try {
+        if (const auto answer = ask(data, {data.size(), mostPicturePoints, anyWidth, true}, none)) return answer->own;
+    } catch (const Failure &) {  // whoever wants to see the picture learns it
+    }
+    return {};
 }
 
-static QImage room(QSize size) {
+QImage room(QSize size) {
     QImage room(size, QImage::Format_Mono);
     room.setText(stillToCome, "yes");
     return room;
 }
 
+}  // namespace
+
+QImage decodePicture(const QByteArray &data, int widest, qint64 mostPoints) {
+    QImage picture;
+    ask(data, {data.size(), mostPoints, widest, false}, picture);
+    return picture;
+}
+
+QString whyNoPicture(const QByteArray &data) {
+    return pointsOf(sizeOf(data).value_or(QSize(0, 0))) > mostPicturePoints
+               ? "It has more than 200 million points. Export it and open it in another program."
+               : "It is empty, damaged or of a kind that Kavetta doesn't know.";
+}
+
 QImage roomFor(const QByteArray &data, int widest) {
-    const Begun begun(data, widest);
-    if (!begun.size.isValid()) return {};
-    QImage picture = room(begun.size);
-    picture.setDevicePixelRatio(begun.factor);
+    // The window waits for it, and a text can name hundreds that take their time.
+    static thread_local QDeadlineTimer pause;
+    if (!pause.hasExpired()) return roomForAny();
+    const auto own = sizeOf(data);
+    if (!own) {
+        pause.setRemainingTime(2000);
+        return roomForAny();
+    }
+    if (own->isEmpty() || pointsOf(*own) > mostPicturePoints) return {};
+    const double factor = qMin(1.0, double(widest) / own->width());
+    QImage picture = room((*own * factor).expandedTo({1, 1}));
+    picture.setDevicePixelRatio(factor);
     return picture;
 }
 

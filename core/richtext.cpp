@@ -3,23 +3,15 @@
 #include <QAbstractTextDocumentLayout>
 #include <QDeadlineTimer>
 #include <QFutureWatcher>
-#include <QSemaphore>
 #include <QTextBlock>
 #include <QTextCursor>
 #include <QTextList>
 #include <QThreadPool>
 #include <QtConcurrent>
-#include <atomic>
 
 #include "core/bearable.h"
 #include "core/failure.h"
 #include "core/pictures.h"
-
-struct RichText::Limits {
-    QDeadlineTimer time;
-    qint64 pixels;
-    std::atomic_bool isOver = false;  // another text is shown, or none
-};
 
 RichText::RichText(QObject *parent) : QTextDocument(parent) {
     wrapLongWords(*this);
@@ -29,9 +21,7 @@ RichText::RichText(QObject *parent) : QTextDocument(parent) {
     });
 }
 
-RichText::~RichText() {
-    if (limits) limits->isOver = true;
-}
+RichText::~RichText() { *isOver = true; }
 
 // Some programs give each item its own sign. Qt shows it, but stores only that of the list.
 static void leaveSignToList(const QTextBlock &block) {
@@ -118,10 +108,12 @@ void RichText::insertHtml(QTextCursor place, const QString &html) {
 }
 
 void RichText::clear() {
-    if (limits) limits->isOver = true;
-    limits.reset();
+    *isOver = true;
+    isOver = std::make_shared<std::atomic_bool>(false);
     given.clear();
+    lookedAt.clear();
     decoding.clear();
+    groundsLeft = mostGrounds;
     QTextDocument::clear();
 }
 
@@ -143,55 +135,65 @@ QVariant RichText::loadResource(int type, const QUrl &name) {
         const QByteArray data = dataIn(name);
         addPicture({name, roomFor(data, widestInText), [data] { return data; }});
     }
+    if (isEmpty()) return groundFrom(given.value(name));  // Qt asks for it before there are words, and only once
     const Picture picture = given.take(name);
-    QImage shown = picture.room;
-    if (isEmpty()) {
-        // A background: Qt asks for it before there are words, and only once.
-        constexpr int large = 1'000'000;
-        if (shown.isNull() || shown.width() * shown.height() > large) return {};
-        shown = decodePicture(picture.read(), widestInText);
-    } else if (shown.isNull() || !decode(picture)) {
-        shown = missingPicture();  // without any, Qt would open the file of that name
+    if (picture.room.isNull()) {
+        addResource(type, name, missingPicture());  // without any, Qt would open the file of that name
+        return missingPicture();
     }
-    addResource(type, name, shown);
-    return shown;
+    if (lookedAt.isEmpty()) QMetaObject::invokeMethod(this, &RichText::decode, Qt::QueuedConnection);
+    lookedAt << picture;
+    addResource(type, name, picture.room);
+    return picture.room;
 }
 
-static QImage readBeside(const std::function<QByteArray()> &read) {
-    QByteArray data;
+QVariant RichText::groundFrom(const Picture &picture) {
+    constexpr qint64 large = 1'000'000;
+    const qint64 points = pointsOf(picture.room.size());
+    if (picture.room.isNull() || points > large || groundsLeft == 0) return {};
+    const QImage ground = decodePicture(picture.read(), widestInText, points);
+    groundsLeft = ground.isNull() ? 0 : groundsLeft - 1;  // the window waits for them
+    return ground.isNull() ? QVariant() : ground;
+}
+
+static QImage readBeside(const std::function<QByteArray()> &read, qint64 mostPoints) {
     try {
-        data = read();
+        return decodePicture(read(), widestInText, mostPoints);
     } catch (const Failure &) {
         return {};  // the icon tells it
     }
-    // Those that are decoded at the same time need the memory of a large one.
-    constexpr int most = 200'000'000;
-    static QSemaphore memory(most);
-    const QSizeF size = naturalSize(roomFor(data));
-    const int pixels = int(qMin<double>(most, size.width() * size.height()));
-    memory.acquire(pixels);
-    const QSemaphoreReleaser release(memory, pixels);
-    return decodePicture(data, widestInText);
 }
 
-void RichText::liftLimits() { limits.reset(new Limits{QDeadlineTimer::Forever, std::numeric_limits<qint64>::max()}); }
+void RichText::lookAtAll() {
+    for (QTextBlock block = begin(); block.isValid(); block = block.next())
+        for (auto i = block.begin(); !i.atEnd(); ++i)
+            if (const QTextImageFormat picture = i.fragment().charFormat().toImageFormat(); picture.isValid())
+                resource(ImageResource, QUrl(picture.name()));
+}
 
-bool RichText::decode(const Picture &picture) {
-    if (!limits && isMail) limits.reset(new Limits{QDeadlineTimer(30'000), 200'000'000});
-    if (!limits) liftLimits();
-    limits->pixels -= qint64(picture.room.width()) * picture.room.height();
-    if (limits->pixels < 0) return false;
-    static QThreadPool threads;  // of their own: a search doesn't wait for them
-    auto *ready = new QFutureWatcher<QImage>(this);
-    connect(ready, &QFutureWatcherBase::finished, this, [=, this, name = picture.name] {
-        show(name);
-        ready->deleteLater();
-    });
-    decoding[picture.name] = QtConcurrent::run(&threads, [read = picture.read, limits = limits] {
-        return limits->isOver || limits->time.hasExpired() ? QImage() : readBeside(read);
-    });
-    ready->setFuture(decoding[picture.name]);
-    return true;
+void RichText::decode() {
+    lookAtAll();
+    static constexpr double mostOfOne = 50e6, most = 200e6;
+    const auto wantedBy = [](const Picture &picture) { return qMin(mostOfOne, double(pointsOf(picture.room.size()))); };
+    double wanted = 0;
+    for (const Picture &picture : qAsConst(lookedAt)) wanted += wantedBy(picture);
+    // A little more, or a trifle would be taken from those that fit.
+    const double part = 1.01 * qMin(1.0, (isMail ? mostOfOne : most) / wanted);
+    const QDeadlineTimer time = isMail ? QDeadlineTimer(30'000) : QDeadlineTimer::Forever;
+    static QThreadPool threads;                                       // of their own: a search doesn't wait for them
+    threads.setMaxThreadCount(qMin(4, QThread::idealThreadCount()));  // each with a program that needs memory
+    for (const Picture &picture : std::exchange(lookedAt, {})) {
+        auto *ready = new QFutureWatcher<QImage>(this);
+        connect(ready, &QFutureWatcherBase::finished, this, [=, this, name = picture.name] {
+            show(name);
+            ready->deleteLater();
+        });
+        const qint64 points = 1 + qint64(part * wantedBy(picture));
+        decoding[picture.name] = QtConcurrent::run(&threads, [read = picture.read, points, time, isOver = isOver] {
+            return *isOver || time.hasExpired() ? QImage() : readBeside(read, points);
+        });
+        ready->setFuture(decoding[picture.name]);
+    }
 }
 
 void RichText::show(const QUrl &name) {
@@ -202,17 +204,16 @@ void RichText::show(const QUrl &name) {
     decoding.erase(decoded);
     if (picture.isNull()) picture = missingPicture();
     addResource(ImageResource, name, picture);
-    if (picture.size() == room.size())
+    const QSizeF change = naturalSize(picture) - naturalSize(room);
+    const double trifle = 0.01 * naturalSize(room).width();  // what was read smaller isn't known to the last point
+    if (qAbs(change.width()) <= trifle && qAbs(change.height()) <= trifle)
         emit documentLayout()->update();
     else
         markContentsDirty(0, characterCount());
 }
 
 void RichText::waitForPictures() {
-    for (QTextBlock block = begin(); block.isValid(); block = block.next())  // also those that nobody has looked at
-        for (auto i = block.begin(); !i.atEnd(); ++i)
-            if (const QTextImageFormat picture = i.fragment().charFormat().toImageFormat(); picture.isValid())
-                resource(ImageResource, QUrl(picture.name()));
+    decode();
     for (const QUrl &name : decoding.keys()) {
         decoding[name].waitForFinished();
         show(name);

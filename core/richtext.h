@@ -6,6 +6,7 @@
 #include <QTextCursor>
 #include <QTextDocument>
 #include <QUrl>
+#include <atomic>
 #include <functional>
 #include <memory>
 
@@ -20,6 +21,7 @@ void wrapLongWords(QTextDocument &page);
 // it was given and those that the HTML holds itself.
 //
 // They are decoded beside the window. The words show at once, with room for each picture, which comes when it is ready.
+// All together never fill the memory: where there are very many, each is read smaller, and takes the same place.
 class RichText : public QTextDocument {
     Q_OBJECT
 
@@ -42,8 +44,7 @@ public:
     // For paper and other programs: other HTML with the pictures of this text, all of them.
     std::unique_ptr<QTextDocument> copy(const QString &html);
 
-    bool isMail = false;  // Strangers may send pictures that take minutes, and more than the memory bears.
-    void liftLimits();    // from now on the user adds his own
+    bool isMail = false;  // strangers may send pictures that take minutes, and get less memory
 
 signals:
     void endIsHidden();  // Qt has no room for so long a text on one page
@@ -52,13 +53,17 @@ protected:
     QVariant loadResource(int type, const QUrl &name) override;  // Qt's printing asks for it, too
 
 private:
-    struct Limits;
-    std::shared_ptr<Limits> limits;  // of the text that is shown now
-    QHash<QUrl, Picture> given;      // until somebody looks at them
+    std::shared_ptr<std::atomic_bool> isOver = std::make_shared<std::atomic_bool>(false);  // another text is shown
+    QHash<QUrl, Picture> given;  // until somebody looks at them
+    QVector<Picture> lookedAt;   // until all are, which then share the memory
     QHash<QUrl, QFuture<QImage>> decoding;
+    static constexpr int mostGrounds = 10;
+    int groundsLeft = mostGrounds;
 
     static void read(QTextDocument &page, QTextCursor *place, const QString &html, Pictures pictures);
-    bool decode(const Picture &picture);  // false for one too many
+    QVariant groundFrom(const Picture &picture);
+    void lookAtAll();
+    void decode();
     void show(const QUrl &name);
 };
 

@@ -31,7 +31,6 @@
 
 // A stored picture, or the room for it: a hundred photos take their time, and come in while the user goes on.
 static void insertPicture(KavettaM &w, QTextEdit *editor, const QImage &room, int DBID) {
-    static_cast<RichText *>(editor->document())->liftLimits();
     for (const RichText::Picture &picture : Image::readPictures(w, {DBID}))
         static_cast<RichText *>(editor->document())->addPicture(picture);
     QTextCursor cursor = editor->textCursor();
@@ -74,9 +73,20 @@ static QString nextNumber(const KavettaM &w) {
     return QString::number(nextID(db));
 }
 
+// Qt would read what another program brings in the window itself.
+static QImage pictureIn(const QMimeData &brought) {
+    bool isFile = false;
+    for (const QString &format : brought.formats()) {
+        if (!format.startsWith("image/")) continue;
+        isFile = true;
+        if (const QImage picture = decodePicture(brought.data(format)); !picture.isNull()) return picture;
+    }
+    return isFile ? QImage() : qvariant_cast<QImage>(brought.imageData());
+}
+
 int KVObject::SaveImageFromClipBoard(KavettaM &w, const QString &SuggestedName) {
     if (!databaseIsOpen(w)) return -1;
-    const QImage picture = QGuiApplication::clipboard()->image();
+    const QImage picture = pictureIn(*QGuiApplication::clipboard()->mimeData());
     if (picture.isNull()) return -1;
     const QString name = SuggestedName.isEmpty() ? "Kavetta Screenshot " + nextNumber(w) : SuggestedName;
     return addPicture(w, Root::New, Root::New, name, picture);
@@ -252,6 +262,6 @@ void Edit::PasteImageFromMime(KavettaM &w, const QMimeData *mimeData) {
         }
     }
     if (!refused.isEmpty()) throw Refused(refused.join("<br><br>"), Failure::Html);
-    const QImage picture = qvariant_cast<QImage>(mimeData->imageData());
-    if (!hasFiles && !picture.isNull()) insertNewPicture(w, picture);
+    if (hasFiles) return;
+    if (const QImage picture = pictureIn(*mimeData); !picture.isNull()) insertNewPicture(w, picture);
 }

@@ -25,8 +25,9 @@ namespace {
 // The stored picture stays beside the one that is shown: saving a contact doesn't make a large photo anew.
 const char Stored[] = "stored";
 
+constexpr int wide = 1000;  // wider than any frame: a card may bring a photo of any size
+
 void showPhoto(QLabel *label, const QByteArray &stored) {
-    constexpr int wide = 1000;  // wider than any frame: a card may bring a photo of any size
     QImage picture = decodePicture(stored, wide);
     picture.setDevicePixelRatio(1);
     const QPixmap photo = QPixmap::fromImage(picture);
@@ -39,8 +40,9 @@ void showPhoto(QLabel *label, const QByteArray &stored) {
 // Cards of other programs bring pictures of any kind.
 QByteArray asPng(const QByteArray &picture) {
     if (picture.startsWith("\x89PNG")) return picture;
+    constexpr qint64 mostPoints = 20'000'000;  // the window waits for it
     QBuffer png;
-    return decodePicture(picture).save(&png, "PNG") ? png.data() : picture;
+    return decodePicture(picture, anyWidth, mostPoints).save(&png, "PNG") ? png.data() : picture;
 }
 
 void exchange(const Exchange &with, const Ui_Kavetta &gui, ContactRecord &contact) {
@@ -168,7 +170,7 @@ void KavettaM::on_btnContactsChangeImage_clicked(bool) {
     const BusyCursor busy;
     QFile file(path);
     const QByteArray photo = file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
-    if (decodePicture(photo).isNull())
+    if (decodePicture(photo, wide).isNull())
         throw Failure("\"" + QFileInfo(path).fileName() + "\" is no picture that can be shown.");
     const auto show = [=, this] { showPhoto(KVGui.lblContactsImage, photo); };
     show();

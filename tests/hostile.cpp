@@ -424,6 +424,14 @@ void Hostile::pictures() {
     QVERIFY(decodePicture("").isNull());
 }
 
+// The most memory that this program had since it was asked last, in MB
+static int mostMemory() {
+    QFile status("/proc/self/status"), forget("/proc/self/clear_refs");
+    if (!status.open(QFile::ReadOnly) || !forget.open(QFile::WriteOnly)) return 0;
+    forget.write("5");
+    return QRegularExpression("VmHWM:\\s*(\\d+)").match(status.readAll()).captured(1).toInt() / 1024;
+}
+
 // They are small, or say so.
 void Hostile::picturesHoldNoMoreThanTheySay() {
     const auto encoded = [](const QImage &picture, const char *format, bool inScans = false) {
@@ -444,9 +452,10 @@ void Hostile::picturesHoldNoMoreThanTheySay() {
     const QByteArray remarks = encoded(talkative, "PNG"), photo = encoded(image(4000), "JPG", true);
     const int scan = photo.lastIndexOf("\xff\xda");
     const QByteArray scans = photo.left(scan) + photo.mid(scan).chopped(2).repeated(5000) + photo.right(2);
-    const QByteArray tile = qCompress(QByteArray(6000 * 6000, 0)).mid(4);
+    const int side = 20'000;
+    const QByteArray tile = qCompress(QByteArray(side * side, 0)).mid(4);
     const std::vector<std::pair<int, int>> fields = {{256, 16},  {257, 16},         {258, 8},    {259, 8},
-                                                     {262, 1},   {277, 1},          {322, 6000}, {323, 6000},
+                                                     {262, 1},   {277, 1},          {322, side}, {323, side},
                                                      {324, 134}, {325, tile.size()}};
     QByteArray tiff("II*\0\x08\0\0\0", 8);
     QDataStream end(&tiff, QIODevice::Append);
@@ -459,16 +468,19 @@ void Hostile::picturesHoldNoMoreThanTheySay() {
     QByteArray film(20'000'000, Qt::Uninitialized);  // which phones put behind a photo
     QRandomGenerator(7).fillRange(reinterpret_cast<quint32 *>(film.data()), film.size() / 4);
 
+    mostMemory();
+    const int before = mostMemory();
     const clock_t begin = clock();
     QCOMPARE(decodePicture(encoded(image(20), "JPG") + film).size(), QSize(20, 20));
     QCOMPARE(decodePicture(icon + encoded(image(20), "PNG")).size(), QSize(20, 20));
     QVERIFY(decodePicture(icon + encoded(image(15000), "PNG")).isNull());
-    QCOMPARE(decodePicture(remarks).size(), QSize(20, 20));
+    QVERIFY(decodePicture(remarks).isNull());
     QCOMPARE(decodePicture(encoded(image(20), "JPG", true)).size(), QSize(20, 20));
     QVERIFY(decodePicture(scans).isNull());
-    QVERIFY(decodePicture(tiff).isNull());
+    decodePicture(tiff);
     QVERIFY(decodePicture(QByteArray::fromHex("89504e470d0a1a0afffffff461626364") + "xxxxxxxxxxxxxxxx").isNull());
     QVERIFY(clock() - begin < 3 * CLOCKS_PER_SEC);
+    QVERIFY2(mostMemory() < before + 100, qPrintable(QString::number(mostMemory() - before)));
 }
 
 void Hostile::picturesKeepNobodyWaiting_data() {

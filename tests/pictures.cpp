@@ -154,6 +154,9 @@ void PicturePages::showInTextsForGood() {
     gui().btnSaveDoc->click();
     gui().tabMainL->setCurrentIndex(w().tabDontForget);
     gui().txtDF->setFocus();
+    auto *ofAnother = new QMimeData;  // program
+    ofAnother->setData("image/png", encoded(picture(60, 50)));
+    clipboard.setMimeData(ofAnother);
     {
         DialogAnswers answers({"ok"});
         gui().actionEditPasteImage->trigger();
@@ -239,7 +242,7 @@ void PicturePages::manyComeIntoATextAtOnce() {
     dragged->setData("application/x-qabstractitemmodeldatalist", "items");
     QGuiApplication::clipboard()->setMimeData(dragged);
     auto *text = static_cast<RichText *>(gui().txtDocEditor->document());
-    text->isMail = true;  // more than strangers may show, but the user adds them himself
+    text->isMail = true;  // so many are read smaller there
     gui().actionEditPasteImage->trigger();
     const auto shown = [&](int DBID) {
         return text->resource(QTextDocument::ImageResource, QUrl("cid:" + QString::number(DBID))).value<QImage>();
@@ -248,7 +251,13 @@ void PicturePages::manyComeIntoATextAtOnce() {
     QCOMPARE(inText.size(), photos.size());
     QVERIFY(!shown(inText.last()).text(stillToCome).isEmpty());  // nobody waits for them
     text->waitForPictures();
-    for (const int DBID : inText) QVERIFY(shown(DBID).pixelColor(9, 9).blue() > 200);
+    qint64 points = 0;
+    for (const int DBID : inText) {
+        QVERIFY(shown(DBID).pixelColor(9, 9).blue() > 200);
+        QVERIFY(qAbs(naturalSize(shown(DBID)).height() - 1500) < 3);
+        points += pointsOf(shown(DBID).size());
+    }
+    QVERIFY2(points > 45'000'000 && points < 51'000'000, qPrintable(QString::number(points)));
     gui().txtDocEditor->undo();
     QCOMPARE(namedIn(text->toHtml()).size(), 0);
 

@@ -3,6 +3,7 @@
 #include <QBuffer>
 #include <QDrag>
 #include <QDropEvent>
+#include <QElapsedTimer>
 #include <QStyledItemDelegate>
 
 #include "core/names.h"
@@ -34,19 +35,23 @@ QVector<Object> KVTree::TraverseTreeItem(const QTreeWidgetItem *start) {
     return found;
 }
 
-// Those of a stranger's tree may be of any size.
-static QIcon readIcon(const QByteArray &stored) {
+// Those of a stranger's tree may be of any size, and take their time.
+static QIcon readIcon(const QByteArray &stored, int &patience) {
     constexpr int shown = 22, largest = 256;
-    const QSizeF size = naturalSize(roomFor(stored));
-    if (qMax(size.width(), size.height()) > largest) return {};
+    if (stored.isEmpty() || patience <= 0) return {};
+    QElapsedTimer time;
+    time.start();
     QImage picture = decodePicture(stored, shown);
+    patience -= int(time.elapsed());
+    const QSizeF size = naturalSize(picture);
+    if (picture.isNull() || qMax(size.width(), size.height()) > largest) return {};
     picture.setDevicePixelRatio(1);
-    return picture.isNull() ? QIcon() : QIcon(QPixmap::fromImage(picture));
+    return QIcon(QPixmap::fromImage(picture));
 }
 
 KVTree::ItemsFor &KVTree::ItemsFor::operator<<(const TreeRow &row) {
     auto known = icons.constFind(row.icon.constData());
-    if (known == icons.cend()) known = icons.insert(row.icon.constData(), {row.icon, readIcon(row.icon)});
+    if (known == icons.cend()) known = icons.insert(row.icon.constData(), {row.icon, readIcon(row.icon, patience)});
     const QIcon &icon = known->second;
     QTreeWidgetItem *item = icon.isNull() ? make({row.id, row.type, row.level, row.name, {}}) : make(row);
     if (!icon.isNull()) item->setIcon(0, icon);

@@ -36,6 +36,7 @@ public:
 private:
     const std::function<QTreeWidgetItem *(const TreeRow &)> make;
     QHash<const char *, std::pair<QByteArray, QIcon>> icons;  // found by where their bytes lie, as most rows share them
+    int patience = 5000;                                      // milliseconds for reading them
     QList<QTreeWidgetItem *> top;
     QVector<QTreeWidgetItem *> above;
 };
