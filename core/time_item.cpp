@@ -26,6 +26,7 @@ const QString between =
     "max(substr(timStartDate, 1, 8), substr(timEndDate, 1, 8))>=:from or timStartDate>':' ";
 
 const QTime morning(0, 0), midnight(23, 59);
+const QString ownUID = "KavettaTIM";
 
 struct Hours {
     QTime from, to;
@@ -60,9 +61,12 @@ Times timesOf(const QSqlQuery &row, const Zone &zone) {
     const bool allDay = startTime.startsWith("000000") && endTime.startsWith("235959");
     const bool isLocal = allDay || timTZ == "NonCUTBased" || timTZ == "_none_";
     const Zone home = zone.named(timTZ);
+    // Received ones have seconds, and true UTC.
+    const bool isTyped = text("timUID").startsWith(ownUID) && timTZ.count(',') == 1 && startTime.size() == 4;
     const auto read = [&](const QDate &day, QString stored) {
         const QTime time = QTime::fromString(stored.remove(':').left(4), "HHmm");
-        return isLocal ? zone.at(day, time) : zone.local(home.fromStored(day, time));
+        if (isLocal) return zone.at(day, time);
+        return zone.local(isTyped ? home.fromTyped(day, time) : home.fromStored(day, time));
     };
     const QDate first = dateOf(text("timStartDate")), last = dateOf(text("timEndDate"));
     return {read(first, startTime), read(last.isValid() ? last : first, endTime), isLocal};
@@ -115,11 +119,8 @@ QVector<Day> furtherDays(Database &db, const TimeItem &item, const Times &times,
         const auto day = readTimeItem(db, row["timID"].toInt(), zone);
         if (!day || day->timID == item.timID) continue;
         const Times hours = Times{day->starts, day->ends}.in(zone.named(day->timTZ));
-        // Earlier versions gave every day the first one's hours in UTC, and knew no places.
-        const auto utc = [](const TimeItem &of) { return Hours{of.starts.toUTC().time(), of.ends.toUTC().time()}; };
-        const bool isOld = day->timTZ.count(',') == 1 && utc(*day) == utc(item);
         const QDate date = hours.first();
-        const bool hasOwnHours = hours.last() != date || (!isOld && !(hours.hoursOn(date) == times.hoursOn(date)));
+        const bool hasOwnHours = hours.last() != date || !(hours.hoursOn(date) == times.hoursOn(date));
         const bool hasOwnText = day->timHTMLBody != item.timHTMLBody;
         const auto words = [](const TimeItem &of) {
             return QStringList{of.timStatus, of.timEntryType, of.timLocation, of.timOrganizer, of.timToList};
@@ -381,12 +382,13 @@ QSet<QDate> daysWithItems(Database &db, int year, int month, const Zone &zone) {
     // More than two weeks around the month, nobody sees.
     const QDate from = QDate(year, month, 1).addDays(-14), to = from.addDays(14 + 31 + 14);
     QSet<QDate> days;
-    db.each("select distinct timStartDate, timStartTime, timEndDate, timEndTime, timTZ" + between,
-            {{"from", dateText(from)}, {"to", dateText(to)}}, [&](const QSqlQuery &row) {
-                const Times times = timesOf(row, zone);
-                if (!times.starts.isValid()) return;
-                for (QDate day = qMax(times.first(), from); day <= qMin(times.last(), to); day = day.addDays(1))
-                    if (times.covers(day)) days << day;
-            });
+    const QString stored =
+        "select distinct timStartDate, timStartTime, timEndDate, timEndTime, timTZ, substr(timUID, 1, 10) as timUID";
+    db.each(stored + between, {{"from", dateText(from)}, {"to", dateText(to)}}, [&](const QSqlQuery &row) {
+        const Times times = timesOf(row, zone);
+        if (!times.starts.isValid()) return;
+        for (QDate day = qMax(times.first(), from); day <= qMin(times.last(), to); day = day.addDays(1))
+            if (times.covers(day)) days << day;
+    });
     return days;
 }

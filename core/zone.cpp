@@ -5,12 +5,15 @@
 Zone::Zone(const QString &location, int hours, int minutes) {
     const qint64 most = 14 * 3600;  // no place is further ahead, and numbers can come from a stranger's database
     seconds = int(qBound(-most, (qint64(hours) * 60 + minutes) * 60, most));
-    const QByteArray id = location.trimmed().toLatin1();
-    if (!QTimeZone::isTimeZoneIdAvailable(id)) return;
-    const QTimeZone zone(id);
-    const int year = QDate::currentDate().year();
-    for (const int month : {1, 7})
-        if (zone.offsetFromUtc(QDateTime(QDate(year, month, 1), QTime(12, 0), Qt::UTC)) == seconds) place = zone;
+    setPlace(location.trimmed().toLatin1());
+    if (offsetIn(1) != seconds && offsetIn(7) != seconds) place.clear();
+}
+
+void Zone::setPlace(const QByteArray &id) {
+    const bool isKnown = QTimeZone::isTimeZoneIdAvailable(id);
+    if (!isKnown && id != QTimeZone::systemTimeZoneId()) return;
+    place = id;
+    clock = isKnown ? QTimeZone(id) : QTimeZone();
 }
 
 Zone Zone::here() {
@@ -46,7 +49,7 @@ bool Zone::hasClockOf(const Zone &other) const {
 
 QString Zone::name() const {
     const QString numbers = QString("%1,%2").arg(seconds / 3600).arg(seconds / 60 % 60);
-    return place.isValid() && place.hasDaylightTime() ? numbers + ',' + QString::fromLatin1(place.id()) : numbers;
+    return offsetIn(1) == offsetIn(7) ? numbers : numbers + ',' + QString::fromLatin1(place);
 }
 
 Zone Zone::named(const QString &name) const {
@@ -54,20 +57,26 @@ Zone Zone::named(const QString &name) const {
     bool isZone = parts.size() > 1;
     const int hours = isZone ? parts[0].toInt(&isZone) : 0;
     if (!isZone) return *this;
-    Zone zone(QString::fromLatin1(place.id()), hours, parts[1].toInt());
-    const QByteArray id = parts.value(2).toLatin1();
-    if (QTimeZone::isTimeZoneIdAvailable(id)) zone.place = QTimeZone(id);  // whatever offset it has today
+    Zone zone(QString::fromLatin1(place), hours, parts[1].toInt());
+    zone.setPlace(name.section(',', 2).toLatin1());  // whatever offset it has today; a rule can have commas
     return zone;
 }
 
-int Zone::offset(const QDateTime &utc) const { return place.isValid() ? place.offsetFromUtc(utc) : seconds; }
+int Zone::offset(const QDateTime &utc) const {
+    if (place.isEmpty()) return seconds;
+    return clock.isValid() ? clock.offsetFromUtc(utc) : utc.toLocalTime().offsetFromUtc();
+}
+
+int Zone::offsetIn(int month) const {
+    return offset(QDateTime(QDate(QDate::currentDate().year(), month, 1), QTime(12, 0), Qt::UTC));
+}
 
 QDateTime Zone::local(const QDateTime &moment) const { return moment.toOffsetFromUtc(offset(moment.toUTC())); }
 
 QDateTime Zone::at(const QDate &day, const QTime &time) const {
     const QDateTime clock(day, time, Qt::UTC);
-    // Where the clocks change, the first guess can be an hour off. In an hour that is left out, no offset fits: it counts
-    // as it was before, and so belongs to the same day also where the clocks change at midnight.
+    // Where the clocks change, the first guess can be an hour off. In an hour that is left out, no offset fits: it
+    // counts as it was before, and so belongs to the same day also where the clocks change at midnight.
     const int guess = offset(clock.addSecs(-offset(clock))), found = offset(clock.addSecs(-guess));
     const bool exists = offset(clock.addSecs(-found)) == found;
     return QDateTime(day, time, Qt::OffsetFromUTC, exists ? found : qMin(guess, found));
@@ -82,3 +91,5 @@ QDateTime Zone::fromStored(const QDate &day, const QTime &utc) const {
     // On the day when the clocks change, a time of day can fall between two days.
     return found.isValid() ? found : at(day, local(QDateTime(day, utc, Qt::UTC)).time());
 }
+
+QDateTime Zone::fromTyped(const QDate &day, const QTime &stored) const { return at(day, stored.addSecs(seconds)); }

@@ -35,10 +35,15 @@ public:
 
     // A time of day in UTC that belongs to a local day, as appointments are stored
     QDateTime fromStored(const QDate &day, const QTime &utc) const;
+    // Earlier versions took the numbers from what the user had typed, also where the clocks had changed by that day.
+    QDateTime fromTyped(const QDate &day, const QTime &stored) const;
 
 private:
+    void setPlace(const QByteArray &id);
     int offset(const QDateTime &utc) const;
+    int offsetIn(int month) const;
 
-    QTimeZone place;  // invalid when only the numbers hold
+    QByteArray place;  // empty when only the numbers hold
+    QTimeZone clock;   // of the place; invalid for the rule of this computer, which only its local time follows
     int seconds = 0;
 };

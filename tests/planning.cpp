@@ -280,6 +280,49 @@ private slots:
         QCOMPARE(timeItemsOf(db, entered.date(), zone).value(0).starts, entered.time());
     }
 
+    void whatEarlierVersionsStoredKeepsItsHours_data() {
+        QTest::addColumn<QString>("UID");
+        QTest::addColumn<QString>("day");
+        QTest::addColumn<QString>("time");
+        QTest::addColumn<QString>("timTZ");
+        QTest::newRow("typed in summer for winter") << "KavettaTIM2026Jul04"
+                                                    << "20270104"
+                                                    << "0800"
+                                                    << "2,0";
+        QTest::newRow("typed in winter for summer") << "KavettaTIM2027Jan04"
+                                                    << "20270705"
+                                                    << "0900"
+                                                    << "1,0";
+        QTest::newRow("invited from outside") << "launch@example.org"
+                                              << "20270104"
+                                              << "0900"
+                                              << "2,0";
+        QTest::newRow("invited by another user") << "KavettaTIM2026Jul04"
+                                                 << "20270104"
+                                                 << "090000"
+                                                 << "2,0";
+    }
+    void whatEarlierVersionsStoredKeepsItsHours() {
+        QFETCH(QString, UID);
+        QFETCH(QString, day);
+        QFETCH(QString, time);
+        QFETCH(QString, timTZ);
+        Database db(file);
+        db.insert("TIMObj", {{"timID", 2000},
+                             {"timProjectID", 2000},
+                             {"timUID", UID},
+                             {"timTZ", timTZ},
+                             {"timStartDate", day},
+                             {"timEndDate", day},
+                             {"timStartTime", time},
+                             {"timEndTime", time}});
+        const Zone berlin("Europe/Berlin", 1, 0);
+        TimeItem item = *readTimeItem(db, 2000, berlin);
+        QCOMPARE(text(item.starts, "HH:mm"), "10:00");
+        saveTimeItem(db, item, berlin);
+        QCOMPARE(text(readTimeItem(db, 2000, berlin)->starts, "HH:mm"), "10:00");
+    }
+
     void invitationsFromOutsideAreFoundOnAllTheirDays() {
         Database db(file);
         const auto add = [&](const char *start, const char *end, int day) {
