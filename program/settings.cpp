@@ -112,16 +112,26 @@ static Fill readEnvironment(KavettaM &w, int DBID) {
     };
 }
 
+// The hours of an appointment that is being written are those of the clock that its page shows. False when the user
+// stays with it.
+static bool saveHours(KavettaM &w) {
+    const int open = openObject(w.KVGui.stabTIMCreateEdit);
+    return open <= 0 || saveFirst(w, {open});
+}
+
 static int saveEnvironment(KavettaM &w, int) {
     const Ui_Kavetta &gui = w.KVGui;
     setHoursOfPlace(gui);
+    const Zone zone(gui.txtOSEnvTZLocation->text(), gui.txtOSEnvTZHourOffset->text().toInt(),
+                    gui.txtOSEnvTZMinuteOffset->text().toInt());
+    Database db(w.DBName);
+    if (!zone.hasClockOf(Zone::of(db)) && !saveHours(w)) return 0;
     QComboBox *relations = gui.cbxOSEnvAppFileExtRelation;
     QString programs;
     for (int i = 0; i < relations->count(); ++i) {
         const auto [extension, program] = splitRelation(relations->itemText(i));
         programs += extension + ',' + program + ';';
     }
-    Database db(w.DBName);
     saveSettings(db, "OSEnv",
                  {{"OSTmpDir", gui.txtOSEnvTmpDir->text()},
                   {"OSTZLocation", gui.txtOSEnvTZLocation->text()},
@@ -147,7 +157,7 @@ static const HoldsObject environment([](const Ui_Kavetta &gui) -> Page {
 });
 
 void takeZoneOfComputer(KavettaM &w) {
-    if (!databaseIsOpen(w)) return;
+    if (!databaseIsOpen(w) || !saveHours(w)) return;
     const QString place = QTimeZone::systemTimeZoneId();
     const int minutes = Zone::minutesAt(place).value_or(QDateTime::currentDateTime().offsetFromUtc() / 60);
     Database db(w.DBName);
