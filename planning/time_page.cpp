@@ -1,5 +1,6 @@
 #include "planning/time_page.h"
 
+#include <QCalendarWidget>
 #include <QTimer>
 #include <chrono>
 
@@ -218,9 +219,8 @@ void TIM::changeZone(KavettaM &w) {
     fillAgain(w, {Entry::TimeItem});
 }
 
-void TIM::CreateNewTIM(KavettaM &w) {
+void TIM::CreateNewTIM(KavettaM &w, const QDate &day) {
     const Ui_Kavetta &gui = w.KVGui;
-    const QDate day = gui.calTIMEdit->selectedDate();
     const QDateTime now = QDateTime::currentDateTime();
     const auto ask = [&] { return prompt(w, GetMsgText(3106)); };
     const auto make = [&](const QString &typed) {
@@ -255,13 +255,16 @@ void TIM::CreateNewTIM(KavettaM &w) {
     });
 }
 
-void KavettaM::on_actionNewTIM_triggered(bool) { TIM::CreateNewTIM(*this); }
-void KavettaM::on_xbtnNewTIM_clicked(bool) { TIM::CreateNewTIM(*this); }
-void KavettaM::on_btnNewTIM_clicked(bool) {  // beside the viewer's calendar, so it means the day that is chosen there
-    KVGui.calTIMEdit->setSelectedDate(KVGui.calTIMView->selectedDate());
-    TIM::CreateNewTIM(*this);
+// From another page, nobody sees which day is chosen.
+static QDate dayInView(const Ui_Kavetta &gui) {
+    for (const QCalendarWidget *calendar : {gui.calTIMEdit, gui.calTIMView})
+        if (calendar->isVisible()) return calendar->selectedDate();
+    return QDate::currentDate();
 }
-void KavettaM::on_btnCreateNewTIM_clicked(bool) { TIM::CreateNewTIM(*this); }
+void KavettaM::on_actionNewTIM_triggered(bool) { TIM::CreateNewTIM(*this, dayInView(KVGui)); }
+void KavettaM::on_xbtnNewTIM_clicked(bool) { TIM::CreateNewTIM(*this, dayInView(KVGui)); }
+void KavettaM::on_btnNewTIM_clicked(bool) { TIM::CreateNewTIM(*this, KVGui.calTIMView->selectedDate()); }
+void KavettaM::on_btnCreateNewTIM_clicked(bool) { TIM::CreateNewTIM(*this, KVGui.calTIMEdit->selectedDate()); }
 void KavettaM::on_btnSaveTIM_clicked(bool) { savePage(*this, KVGui.stabTIMCreateEdit); }
 void KavettaM::on_btnTIMDelete_clicked(bool) { deleteShown(*this, KVGui.stabTIMCreateEdit); }
 

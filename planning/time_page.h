@@ -10,7 +10,7 @@ struct Ui_Kavetta;
 // The page with one appointment, and the calendars
 namespace TIM {
 
-void CreateNewTIM(KavettaM &w);  // asks for the name; the day is the one that is chosen in the calendar
+void CreateNewTIM(KavettaM &w, const QDate &day);  // asks for the name
 void ShowTIM(KavettaM &w, int DBID);
 void SendAndSaveTIM(KavettaM &w);         // and opens an email with the invitation, or with the answer to one
 void nameSending(const Ui_Kavetta &gui);  // on its button: whether it invites, answers or calls off

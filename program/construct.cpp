@@ -221,8 +221,9 @@ void setDates(KavettaM &w) {
         int widest = 0;  // Arabic names are long, and begin alike
         for (int day = 1; day <= 7; ++day)
             widest = qMax(widest, font.horizontalAdvance(calendar->locale().dayName(day, QLocale::ShortFormat)));
-        if (7 * (widest + 6) > calendar->maximumWidth())
-            calendar->setHorizontalHeaderFormat(QCalendarWidget::SingleLetterDayNames);
+        if (7 * (widest + 6) <= calendar->maximumWidth()) continue;
+        calendar->setLocale(QLocale(calendar->locale().name()));  // the system's own has no letters for days
+        calendar->setHorizontalHeaderFormat(QCalendarWidget::SingleLetterDayNames);
     }
     for (QDateTimeEdit *editor : {gui.dteTIMStarts, gui.dteTIMEnds, gui.dteTIMCurrentDateTime}) {
         editor->setTimeSpec(Qt::UTC);  // local time lacks an hour where the clocks change, at midnight in some places
@@ -239,6 +240,29 @@ void setDates(KavettaM &w) {
         editor->setDate(now.date());
         takeWholeDates(w, editor);
     }
+}
+
+// The program is left open for days, and the computer sleeps. What still stands on the old day goes along with today;
+// another day was chosen by the user, or is that of the open appointment.
+void followToday(KavettaM &w) {
+    const auto move = [&w](const QDate &before, const QDate &today) {
+        const Ui_Kavetta &gui = w.KVGui;
+        for (QCalendarWidget *calendar : {gui.calTIMEdit, gui.calTIMView})
+            if (calendar->selectedDate() == before) calendar->setSelectedDate(today);
+        QVector<QDateTimeEdit *> dates = {gui.dteSearchInbox, gui.dteSearchOutbox, gui.dteTIMCurrentDateTime};
+        if (openObject(gui.stabTIMCreateEdit) <= 0) dates << gui.dteTIMStarts << gui.dteTIMEnds;
+        for (QDateTimeEdit *date : qAsConst(dates)) {
+            const QSignalBlocker quiet(date);  // or the lists would show one day in place of the month
+            if (date->date() == before) date->setDate(today);
+        }
+        if (w.DBOpenWentFine) Mail::refreshLists(w);
+    };
+    auto *look = new QTimer(&w);
+    QObject::connect(look, &QTimer::timeout, &w, [&w, move, today = QDate::currentDate()]() mutable {
+        const QDate before = std::exchange(today, QDate::currentDate());
+        if (today != before) guard(w, [&] { move(before, today); });
+    });
+    look->start(1000);
 }
 
 }  // namespace
@@ -300,6 +324,7 @@ KavettaM::KavettaM() {
     for (const Page &page : pages(*this))  // or the next space, meant for the text, would take the tick away
         for (auto *box : page.widget->findChildren<QCheckBox *>()) box->setFocusPolicy(Qt::TabFocus);
     setDates(*this);
+    followToday(*this);
     connect(KVGui.lblTIMZone, &QLabel::linkActivated, this,
             [this] { guard(*this, [this] { takeZoneOfComputer(*this); }); });
     connectDrops(*this);

@@ -9,6 +9,15 @@
 #include "tree/objects.h"
 #include "tree/tree.h"
 
+// Takes the place of the system's, so that the program can be left open over midnight.
+static int daysLater = 0;
+extern "C" int gettimeofday(timeval *now, void *) noexcept {
+    timespec time;
+    clock_gettime(CLOCK_REALTIME, &time);
+    *now = {time.tv_sec + daysLater * 24 * 60 * 60, time.tv_nsec / 1000};
+    return 0;
+}
+
 // A person plans, finds what is planned, and invites others.
 class Appointments : public QObject, protected Program {
     Q_OBJECT
@@ -301,12 +310,14 @@ private slots:
         const QTimeZone berlin("Europe/Berlin");
         const QDateTime shown = gui().dteTIMStarts->dateTime();
         QVERIFY(qAbs(QDateTime(shown.date(), shown.time(), berlin).secsTo(QDateTime::currentDateTime())) < 100);
+        gui().btnSaveTIM->click();
         emit gui().lblTIMZone->linkActivated("#");
         QVERIFY(gui().lblTIMZone->isHidden());
         QCOMPARE(db().value("select OSTZLocation || OSTZHourOffset from OSEnv"), "Asia/Tokyo9");
 
         move("CET-1CEST");  // a rule, and no place
-        QCOMPARE(Zone::here().name(), QString("%1,0").arg(QDateTime::currentDateTime().offsetFromUtc() / 3600));
+        QCOMPARE(Zone::here().at(QDate(2027, 7, 1), QTime(9, 0)).toUTC().time(), QTime(7, 0));
+        QCOMPARE(Zone().named(Zone::here().name()).at(QDate(2027, 1, 1), QTime(9, 0)).toUTC().time(), QTime(8, 0));
     }
 
     void theChosenDayIsListedWithoutAClick() {
@@ -320,6 +331,36 @@ private slots:
         QCOMPARE(gui().lstTIMView->item(0)->text(), "0800");
         gui().calTIMView->setSelectedDate(today.addDays(1));
         QCOMPARE(gui().lstTIMView->count(), 0);
+    }
+
+    void whoLeavesTheProgramOpenFindsTodayInTheMorning() {
+        start();
+        const auto back = qScopeGuard([] { daysLater = 0; });
+        const QDate yesterday = QDate::currentDate(), chosen = yesterday.addDays(40);
+        gui().calTIMView->setSelectedDate(chosen);
+        gui().btnEmailInboxShowAll->click();
+        daysLater = 40;
+        const QDate today = QDate::currentDate();
+        QCOMPARE(today, chosen);
+        db().insert("MailObj", {{"moID", 5000},
+                                {"moMStatus", "R"},
+                                {"moSubject", "Happy new year"},
+                                {"moDateReceived", QLocale::c().toString(today, "yyyy_MMM_dd_10:00")}});
+        QTRY_COMPARE(gui().calTIMEdit->selectedDate(), today);
+        for (const QDateTimeEdit *date : std::initializer_list<QDateTimeEdit *>{
+                 gui().dteSearchInbox, gui().dteSearchOutbox, gui().dteTIMCurrentDateTime, gui().dteTIMStarts})
+            QCOMPARE(date->date(), today);
+        QCOMPARE(gui().tvInbox->findItems("Happy new year", Qt::MatchExactly | Qt::MatchRecursive).size(), 1);
+
+        create("Holiday", today.addDays(100));
+        daysLater = 41;
+        QTRY_COMPARE(gui().dteSearchInbox->date(), today.addDays(1));
+        QCOMPARE(gui().dteTIMStarts->date(), today.addDays(100));
+        QCOMPARE(gui().calTIMEdit->selectedDate(), today.addDays(100));
+        gui().tabMainR->setCurrentWidget(gui().tabDocs);
+        DialogAnswers answers({"Call"});
+        gui().xbtnNewTIM->click();
+        QCOMPARE(gui().dteTIMStarts->date(), today.addDays(1));
     }
 
     void whatIsEncryptedIsNeverStoredInTheClear() {
@@ -478,7 +519,12 @@ private slots:
         const auto stored = [&] { return db().value("select timStartDate || timStartTime from TIMObj").toString(); };
         const QString before = stored();
         gui().txtTIMLocation->setText("Hall 2");
-        live("Asia/Tokyo");  // while something is being written
+        for (const char *answer : {"cancel", "save"}) {  // it is being written
+            DialogAnswers answers({answer});
+            live("Asia/Tokyo");
+            QVERIFY(answers.said.value(0).contains("Launch"));
+        }
+        QCOMPARE(gui().dteTIMStarts->text(), "2024_Jan_02_11:30");
         gui().btnSaveTIM->click();
         QCOMPARE(stored(), before);
         live("Asia/Dubai");

@@ -64,7 +64,10 @@ void Ui_Kavetta::setupUi(QMainWindow *window) {
     QTextCharFormat weekend;
     weekend.setForeground(QColor("#5b626d"));
     for (QCalendarWidget *calendar : window->findChildren<QCalendarWidget *>())
-        for (const Qt::DayOfWeek day : {Qt::Saturday, Qt::Sunday}) calendar->setWeekdayTextFormat(day, weekend);
+        for (int day = Qt::Monday; day <= Qt::Sunday; ++day) {
+            const bool isWorkday = calendar->locale().weekdays().contains(Qt::DayOfWeek(day));
+            calendar->setWeekdayTextFormat(Qt::DayOfWeek(day), isWorkday ? QTextCharFormat() : weekend);
+        }
 
     // Commands of the menus that a page has within reach, too.
     for (const auto &[button, action] :
