@@ -3,6 +3,7 @@
 #include <QLocale>
 #include <QRegularExpression>
 #include <QSqlQuery>
+#include <algorithm>
 
 #include "core/belongings.h"
 #include "core/ical.h"
@@ -126,9 +127,11 @@ QVector<Day> furtherDays(Database &db, const TimeItem &item, const Times &times,
             return QStringList{of.timStatus, of.timEntryType, of.timLocation, of.timOrganizer, of.timToList};
         };
         const bool isOwn = hasOwnHours || hasOwnText || words(*day) != words(item) || !times.covers(date) ||
-                           day->timSubject != datedName(date, nameOf(item.timSubject));
+                           nameOf(day->timSubject) != nameOf(item.timSubject);
         days << Day{*day, date, hasOwnHours, hasOwnText, isOwn};
     }
+    // They keep their dates, and the others take those that are left.
+    std::stable_partition(days.begin(), days.end(), [](const Day &day) { return day.isOwn; });
     return days;
 }
 
@@ -283,98 +286,175 @@ void encryptTexts(Database &db, int DBID, const QString &secret) {
     });
 }
 
+static ChangedDays saveWithDays(Database &db, const TimeItem &before, TimeItem &item, const Zone &zone) {
+    if (!item.starts.isValid()) throw Failure("This item has no date yet. Enter when it starts, then save it.");
+    // Whoever changes only the words on a journey leaves the days as they are at home.
+    const bool isMoved = item.starts != before.starts || item.ends != before.ends;
+    const Zone home = zone.named(before.timTZ), place = isMoved ? zone : home;
+    const Times old = Times{before.starts, before.ends}.in(home), times = Times{item.starts, item.ends}.in(place);
+    const QDate first = times.first(), last = times.last();
+    const DatedName typed = readDatedName(item.timSubject);
+    if (typed.day == old.first() && first != old.first()) item.timSubject = datedName(first, typed.name);
+    db.update("TIMObj", {"timID", item.timID},
+              sharedColumns(item) + timeColumns(times, place) +
+                  Values{{"timType", Entry::TimeItem}, {"timSubject", item.timSubject}});
+    if (Encrypt::isEncrypted(item.timHTMLBody.toUtf8())) forgetWords(db, item.timID);
+
+    // The further days that are there already, and those that the item has left. What the user has moved to another
+    // day or deleted isn't made once more.
+    ChangedDays changed;
+    if (item.starts != before.starts) changed.renamed = dateAnswers(db, item.timID, before.starts);
+    const QString oldName = nameOf(before.timSubject), name = nameOf(item.timSubject);
+    QMap<QDate, Day> there;
+    QVector<Day> left;
+    const QDate lastRow = first.daysTo(last) <= mostDays ? last : first;
+    const QVector<Day> days = furtherDays(db, before, old, zone);
+    for (const Day &day : days) {
+        if (day.date > first && day.date <= lastRow && !there.contains(day.date))
+            there[day.date] = day;
+        else if (!day.isOwn)
+            left << day;
+    }
+    int owner = item.timID;
+    for (QDate date = first.addDays(1); date <= lastRow; date = date.addDays(1)) {
+        const QString subject = datedName(date, name);
+        const Hours hours = times.hoursOn(date);
+        const Values dayAndTime = timeColumns({place.at(date, hours.from), place.at(date, hours.to)}, place);
+        if (!there.contains(date) && !left.isEmpty()) there[date] = left.takeFirst();
+        if (!there.contains(date)) {
+            if (!days.isEmpty() && old.covers(date) && date != old.first()) continue;
+            const Object added = addObject(db, item.timID, Entry::TimeItem, subject,
+                                           sharedColumns(item) + dayAndTime + unused +
+                                               Values{{"timBelongsToID", owner},
+                                                      {"timProjectID", item.timID},
+                                                      {"timProjectName", item.timSubject},
+                                                      {"timDependsOn", item.timID},
+                                                      {"timDateReceived", item.timDateSend},
+                                                      {"timReceivedByID", item.timSendByID},
+                                                      {"timUID", before.timUID}});
+            changed.added << added;
+            owner = added.id;
+            continue;
+        }
+        const Day day = there[date];
+        const int timID = day.item.timID;
+        Values columns = changesOf(day, before, item);
+        if (!day.hasOwnHours) columns += dayAndTime;
+        if (nameOf(day.item.timSubject) == oldName && day.item.timSubject != subject) {
+            columns << std::pair(QString("timSubject"), QVariant(subject));
+            changed.renamed << Object{timID, item.timID, Entry::TimeItem, subject};
+        }
+        if (!columns.isEmpty()) db.update("TIMObj", {"timID", timID}, columns);
+        owner = timID;
+    }
+    for (const Day &day : left)
+        changed.left << Object{day.item.timID, item.timID, Entry::TimeItem, day.item.timSubject};
+    return changed;
+}
+
+// One of the further days has its own hours and words, but its dates are those of the whole item. False when that stays
+// as it is.
+static bool moveWhole(TimeItem &whole, const TimeItem &before, TimeItem &day, const Zone &zone) {
+    const Times old{before.starts, before.ends}, typed{day.starts, day.ends};
+    const bool isLonger = typed.first().daysTo(typed.last()) > old.first().daysTo(old.last());
+    const int moved = isLonger && typed.covers(old.first()) ? 0 : old.first().daysTo(typed.first());
+    if (!isLonger && !moved) return false;
+    const auto move = [&](const QDateTime &time) { return zone.at(time.date().addDays(moved), time.time()); };
+    whole.starts = move(whole.starts);
+    whole.ends = move(whole.ends);
+    if (!isLonger) return true;
+    whole.starts = qMin(whole.starts, typed.starts);
+    whole.ends = qMax(whole.ends, typed.ends);
+    day.starts = zone.at(old.first().addDays(moved), typed.starts.time());
+    day.ends = qMax(day.starts, move(before.ends));
+    return true;
+}
+
 std::optional<ChangedDays> saveTimeItem(Database &db, TimeItem &item, const Zone &zone) {
     return db.transaction([&]() -> std::optional<ChangedDays> {
         const auto before = readTimeItem(db, item.timID, zone);
         if (!before) return {};
-        if (!item.starts.isValid()) throw Failure("This item has no date yet. Enter when it starts, then save it.");
-        // Whoever changes only the words on a journey leaves the days as they are at home.
-        const bool isMoved = item.starts != before->starts || item.ends != before->ends;
-        const Zone home = zone.named(before->timTZ), place = isMoved ? zone : home;
-        const Times old = Times{before->starts, before->ends}.in(home), times = Times{item.starts, item.ends}.in(place);
-        const QDate first = times.first(), last = times.last();
-        const DatedName typed = readDatedName(item.timSubject);
-        if (typed.day == old.first() && first != old.first()) item.timSubject = datedName(first, typed.name);
-        db.update("TIMObj", {"timID", item.timID},
-                  sharedColumns(item) + timeColumns(times, place) +
-                      Values{{"timType", Entry::TimeItem}, {"timSubject", item.timSubject}});
-        if (Encrypt::isEncrypted(item.timHTMLBody.toUtf8())) forgetWords(db, item.timID);
+        const int first = daysOf(db, item.timID).value(0);
+        if (first == item.timID) return saveWithDays(db, *before, item, zone);
 
-        // The further days that are there already, and those that the item has left. What the user has moved to another
-        // day or deleted isn't made once more.
-        ChangedDays changed;
-        if (item.starts != before->starts) changed.renamed = dateAnswers(db, item.timID, before->starts);
-        const QString oldName = nameOf(before->timSubject), name = nameOf(item.timSubject);
-        QMap<QDate, Day> there;
-        QVector<Day> left;
-        const QDate lastRow = first.daysTo(last) <= mostDays ? last : first;
-        const QVector<Day> days = furtherDays(db, *before, old, zone);
-        for (const Day &day : days) {
-            if (day.date > first && day.date <= lastRow && !there.contains(day.date))
-                there[day.date] = day;
-            else if (!day.isOwn)
-                left << day;
+        QVector<Object> renamed;
+        if (calledOff(item.timSubject, false) != calledOff(before->timSubject, false))  // one day can be called off
+            renamed = renameTimeItem(db, item.timID, item.timSubject);
+        const TimeItem known = *readTimeItem(db, first, zone);
+        TimeItem whole = known;
+        const bool isMoved = moveWhole(whole, *before, item, zone);
+        const auto save = [&](const TimeItem &before, TimeItem &item) {
+            const ChangedDays days = saveWithDays(db, before, item, zone);
+            renamed += days.renamed;
+            renamed << Object{item.timID, first, Entry::TimeItem, item.timSubject};
+            return days;
+        };
+        ChangedDays changed = save(*before, item);
+        if (isMoved) {
+            changed = save(known, whole);
+            item = whole;
         }
-        int owner = item.timID;
-        for (QDate date = first.addDays(1); date <= lastRow; date = date.addDays(1)) {
-            const QString subject = datedName(date, name);
-            const Hours hours = times.hoursOn(date);
-            const Values dayAndTime = timeColumns({place.at(date, hours.from), place.at(date, hours.to)}, place);
-            if (!there.contains(date) && !left.isEmpty()) there[date] = left.takeFirst();
-            if (!there.contains(date)) {
-                if (!days.isEmpty() && old.covers(date)) continue;
-                const Object added = addObject(db, item.timID, Entry::TimeItem, subject,
-                                               sharedColumns(item) + dayAndTime + unused +
-                                                   Values{{"timBelongsToID", owner},
-                                                          {"timProjectID", item.timID},
-                                                          {"timProjectName", item.timSubject},
-                                                          {"timDependsOn", item.timID},
-                                                          {"timDateReceived", item.timDateSend},
-                                                          {"timReceivedByID", item.timSendByID},
-                                                          {"timUID", before->timUID}});
-                changed.added << added;
-                owner = added.id;
-                continue;
-            }
-            const Day day = there[date];
-            const int timID = day.item.timID;
-            Values columns = changesOf(day, *before, item);
-            if (!day.hasOwnHours) columns += dayAndTime;
-            if (day.item.timSubject == datedName(day.date, oldName) && day.item.timSubject != subject) {
-                columns << std::pair(QString("timSubject"), QVariant(subject));
-                changed.renamed << Object{timID, item.timID, Entry::TimeItem, subject};
-            }
-            if (!columns.isEmpty()) db.update("TIMObj", {"timID", timID}, columns);
-            owner = timID;
-        }
-        for (const Day &day : left)
-            changed.left << Object{day.item.timID, item.timID, Entry::TimeItem, day.item.timSubject};
+        changed.renamed = renamed;
         return changed;
     });
 }
 
-QVector<DayEntry> timeItemsOf(Database &db, const QDate &day, const Zone &zone) {
-    struct Found {
-        DayEntry entry;
-        int item;  // that it is a further day of, or its own
-        bool isFirstDay;
+QVector<Object> renameTimeItem(Database &db, int DBID, const QString &subject) {
+    const auto subjectOf = [&](int timID) {
+        return db.value("select timSubject from TIMObj where timID=:timID", {{"timID", timID}}).toString();
     };
-    QVector<Found> found;
-    QSet<int> withRow;  // items that have a row of their own for this day
+    const QString oldName = nameOf(subjectOf(DBID)), name = nameOf(subject);
+    QVector<Object> renamed;
+    for (const int day : daysOf(db, DBID)) {
+        const QString old = subjectOf(day);
+        if (day == DBID || name == oldName || nameOf(old) != oldName) continue;
+        renamed << Object{day, 0, Entry::TimeItem, old.chopped(oldName.size()) + name};
+        db.update("TIMObj", {"timID", day}, {{"timSubject", renamed.last().name}});
+    }
+    db.update("TIMObj", {"timID", DBID}, {{"timSubject", subject}});
+    return renamed;
+}
+
+QVector<int> daysOf(Database &db, int DBID) {
+    QVector<int> days;
+    for (const Row &day :
+         db.rows("select timID from TIMObj where timID=:DBID or timProjectID=(select timID from TIMObj "
+                 "where timID=(select timProjectID from TIMObj where timID=:DBID)) "
+                 "order by timProjectID<>timID, timID",
+                 {{"DBID", DBID}}))
+        days << day[0].toInt();
+    return days;
+}
+
+void endWithoutDay(Database &db, int DBID) {
+    const int first = daysOf(db, DBID).value(0, DBID);
+    if (first == DBID) return;
+    db.run(
+        "update TIMObj set timEndDate=(select max(substr(timStartDate, 1, 8)) from TIMObj "
+        "where timProjectID=:first and timID<>:DBID) "
+        "where timID=:first and timEndDate=(select timStartDate from TIMObj where timID=:DBID)",
+        {{"first", first}, {"DBID", DBID}});
+}
+
+// An item whose further days have rows of their own stands on its first one.
+static const QString hasDays = "timID in (select timProjectID from TIMObj where timProjectID<>timID) as hasDays";
+static Times timesInCalendar(const QSqlQuery &row, const Zone &zone) {
+    const Times times = timesOf(row, zone);
+    const bool isFirstDay = row.value("hasDays").toBool() && times.first().daysTo(times.last()) <= mostDays;
+    return isFirstDay ? Times{times.starts, zone.at(times.first(), times.hoursOn(times.first()).to)} : times;
+}
+
+QVector<DayEntry> timeItemsOf(Database &db, const QDate &day, const Zone &zone) {
+    QVector<DayEntry> entries;
     // Where the items were entered, it can have been the day before or after.
     db.each(
-        "select *" + between + "order by rowid",
+        "select *, " + hasDays + between + "order by rowid",
         {{"from", dateText(day.addDays(-1))}, {"to", dateText(day.addDays(1))}}, [&](const QSqlQuery &row) {
-            const Times times = timesOf(row, zone);
+            const Times times = timesInCalendar(row, zone);
             if (!times.starts.isValid() || !times.covers(day)) return;
             const Hours hours = times.hoursOn(day);
-            const int id = row.value("timID").toInt(), item = row.value("timProjectID").toInt();
-            found << Found{{id, row.value("timSubject").toString(), hours.from, hours.to}, item, day == times.first()};
-            if (id != item) withRow << item;
+            entries << DayEntry{row.value("timID").toInt(), row.value("timSubject").toString(), hours.from, hours.to};
         });
-    QVector<DayEntry> entries;
-    for (const Found &each : found)
-        if (each.isFirstDay || each.entry.timID != each.item || !withRow.contains(each.item)) entries << each.entry;
     return entries;
 }
 
@@ -383,9 +463,9 @@ QSet<QDate> daysWithItems(Database &db, int year, int month, const Zone &zone) {
     const QDate from = QDate(year, month, 1).addDays(-14), to = from.addDays(14 + 31 + 14);
     QSet<QDate> days;
     const QString stored =
-        "select distinct timStartDate, timStartTime, timEndDate, timEndTime, timTZ, substr(timUID, 1, 10) as timUID";
-    db.each(stored + between, {{"from", dateText(from)}, {"to", dateText(to)}}, [&](const QSqlQuery &row) {
-        const Times times = timesOf(row, zone);
+        "select distinct timStartDate, timStartTime, timEndDate, timEndTime, timTZ, substr(timUID, 1, 10) as timUID, ";
+    db.each(stored + hasDays + between, {{"from", dateText(from)}, {"to", dateText(to)}}, [&](const QSqlQuery &row) {
+        const Times times = timesInCalendar(row, zone);
         if (!times.starts.isValid()) return;
         for (QDate day = qMax(times.first(), from); day <= qMin(times.last(), to); day = day.addDays(1))
             if (times.covers(day)) days << day;

@@ -35,7 +35,12 @@ struct ChangedDays {
     QVector<Object> added, renamed, left;
 };
 // Nothing when the item is no longer in the database. What was changed on one day alone, its hours among it, stays.
+// Whoever moves a further day or makes it longer means the whole item, which takes the place of the given one then.
 std::optional<ChangedDays> saveTimeItem(Database &db, TimeItem &item, const Zone &zone);
+// The new name goes to all days that bear the old one. Gives the others.
+QVector<Object> renameTimeItem(Database &db, int DBID, const QString &subject);
+QVector<int> daysOf(Database &db, int DBID);  // the rows of all days of its item, that of the first in front
+void endWithoutDay(Database &db, int DBID);   // before this one is deleted
 
 // All days of an item that have its text get the encrypted one, or they would count as changed by hand. The calendar
 // text of an invitation tells no words any more.

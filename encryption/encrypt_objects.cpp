@@ -276,8 +276,11 @@ Encrypt::AddFiles Encrypt::filesFor(KavettaM &w, int owner) {
 bool Encrypt::EncryptTreeItem(KavettaM &w, int DBID, int IDType, const QString &password) {
     if (!canBeEncrypted(IDType)) return true;
     Database db(w.DBName);
+    QVector<Part> parts;
+    for (const int row : IDType == Entry::TimeItem ? daysOf(db, DBID) : QVector<int>{DBID})
+        parts += QVector<Part>{{&kindOf(IDType), row}} + filesOf(db, row, IDType);
     bool all = true;
-    for (const Part &part : QVector<Part>{{&kindOf(IDType), DBID}} + filesOf(db, DBID, IDType)) {
+    for (const Part &part : qAsConst(parts)) {
         try {
             encrypt(db, {part}, password);
         } catch (const Failure &) {  // the row is as it was; the next ones may be luckier

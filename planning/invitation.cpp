@@ -95,8 +95,7 @@ bool isAsMade(const Row &mail, const Zone &zone) {
 
 void TIM::SendAndSaveTIM(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
-    const int DBID = openObject(gui.stabTIMCreateEdit);
-    if (DBID < 0) return message(w, 3002);
+    if (openObject(gui.stabTIMCreateEdit) < 0) return message(w, 3002);
     if (!Mail::takeTyped(gui.txtTIMInvite)) return gui.txtTIMInvite->setFocus();
     const CalendarEvent::Method method = methodOf(gui);
     if (!isOrganizer(gui) && method == CalendarEvent::Request && !ask(w, 3351)) return;
@@ -104,6 +103,7 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
     if (gui.lblTIMOrganizerData->text() == "None" && !sender.address.isEmpty())  // it was made before the account
         gui.lblTIMOrganizerData->setText(sender.address);
     if (!w.Saves->saveNow(gui.stabTIMCreateEdit)) return;
+    const int DBID = openObject(gui.stabTIMCreateEdit);
     if (sender.address.size() < 6) return message(w, 3117);
     Database db(w.DBName);
     const Zone zone = Zone::of(db);

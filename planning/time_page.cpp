@@ -144,10 +144,21 @@ int save(KavettaM &w, int DBID) {
     item.timSendByID = gui.cbxTIMSender->currentData(TypeRole).toString();
     item.timToList = w.ComboBox2List(gui.cbxTIMInvited);
     item.timDateSend = timeStamp(now);
-    const Encrypt::PageText text = Encrypt::textOf(w, db, gui.stabTIMCreateEdit);
-    item.timTextBody = text.words;
-    item.timHTMLBody = text.html;
-    const auto before = readTimeItem(db, DBID, zone);
+    auto before = readTimeItem(db, DBID, zone);
+    const bool isSecret = gui.chkTIMEncrypt->isChecked();
+    const auto wasSecret = [&] { return before && Encrypt::isEncrypted(before->timHTMLBody.toUtf8()); };
+    bool isClosed = true;
+    if (isSecret && !wasSecret() && daysOf(db, DBID).size() > 1) {  // whoever closes one day means all
+        const QString password = Encrypt::passwordOf(w, db, DBID, Entry::TimeItem);
+        isClosed = Encrypt::EncryptTreeItem(w, DBID, Entry::TimeItem, password);
+        before = readTimeItem(db, DBID, zone);
+    }
+    const Encrypt::PageText text = Encrypt::textOf(w, db, gui.stabTIMCreateEdit);  // tells when there is no password
+    if (!isClosed) throw Failure(GetMsgHTML(3023), Failure::Html);
+    // A text that nobody has touched stays that of all days.
+    const bool isSame = before && isSecret == wasSecret() && !gui.txtTIMEditor->document()->isModified();
+    item.timTextBody = isSame ? before->timTextBody : text.words;
+    item.timHTMLBody = isSame ? before->timHTMLBody : text.html;
     const bool isOff = item.timStatus == "Declined";
     const bool wasOff = before && before->timStatus == "Declined";
     if (isOrganizer(gui) && item.timEntryType == "MeetingRequest" && (isOff || wasOff))
@@ -159,9 +170,9 @@ int save(KavettaM &w, int DBID) {
     gui.txtTIMSubject->setText(item.timSubject);
     // Whoever only looks at another day stays there.
     if (before && before->starts.date() != item.starts.date()) gui.calTIMEdit->setSelectedDate(item.starts.date());
-    QTreeWidgetItem *shown = KVTree::TreeViewNodeSearchByID(w, DBID);
+    QTreeWidgetItem *shown = KVTree::TreeViewNodeSearchByID(w, item.timID);
     if (!shown) {
-        const Object object{DBID, Root::TimeItems, Entry::TimeItem, item.timSubject};
+        const Object object{item.timID, Root::TimeItems, Entry::TimeItem, item.timSubject};
         journal(db, object);
         shown = showNew(w, object, "_tim.png");
     }
@@ -169,7 +180,7 @@ int save(KavettaM &w, int DBID) {
     gui.tvKavetta->goTo(shown);
     showDays(w, days);
     fillAgain(w, {Entry::TimeItem});
-    return DBID;
+    return item.timID;
 }
 
 const Opens timeItems({Entry::TimeItem}, TIM::ShowTIM);

@@ -94,6 +94,51 @@ private slots:
         QCOMPARE(listed.size(), 1);
     }
 
+    void aJourneyIsOneAppointmentFromEachOfItsDays() {
+        start();
+        w().PasswdPrivate = "secret";
+        create("Holiday", QDate(2027, 1, 1));
+        gui().dteTIMEnds->setDate(QDate(2027, 1, 4));
+        gui().btnSaveTIM->click();
+        const int first = openObject(gui().stabTIMCreateEdit);
+        const QTreeWidgetItem *item = gui().tvKavetta->find(first);
+        const auto shown = [&](const QString &name) {
+            QStringList days = {item->text(0)};
+            for (int i = 0; i < item->childCount(); ++i) days << item->child(i)->text(0);
+            for (QString &day : days) day.remove("2027 Jan ").remove(", " + name);
+            days.sort();
+            return days.join(' ');
+        };
+        const auto open = [&](int day) { KVObject::GetDataForViewOrPlay(w(), 9, itemId(item->child(day))); };
+
+        KVObject::Rename(w(), itemId(item->child(1)), "2027 Jan 03, Holiday in Rome");
+        QCOMPARE(shown("Holiday in Rome"), "01 02 03 04");
+        open(0);
+        gui().dteTIMEnds->setDate(QDate(2027, 1, 5));
+        gui().btnSaveTIM->click();
+        QCOMPARE(shown("Holiday in Rome"), "01 02 03 04 05");
+        QCOMPARE(openObject(gui().stabTIMCreateEdit), first);  // which shows what became longer
+        QCOMPARE(gui().dteTIMEnds->text(), "2027_Jan_05_17:00");
+        QVERIFY(!isChanged(w(), gui().stabTIMCreateEdit));
+        open(1);
+        gui().dteTIMStarts->setDate(QDate(2027, 1, 13));
+        gui().txtTIMSubject->setText("2027 Jan 03, Rome");
+        gui().btnSaveTIM->click();
+        QCOMPARE(shown("Rome"), "11 12 13 14 15");
+        QVERIFY(!isMarked(QDate(2027, 1, 4)) && isMarked(QDate(2027, 1, 15)));
+        gui().tvKavetta->goTo(item->child(3));
+        gui().actionRemove->trigger();
+        QVERIFY(!isMarked(QDate(2027, 1, 15)));
+
+        db().insert("binObj", {{"binID", 9000}, {"binBelongsToID", first}, {"binData", QByteArray("a picture")}});
+        open(2);
+        gui().chkTIMEncrypt->setChecked(true);
+        gui().btnSaveTIM->click();
+        QVERIFY(db().value("select binData from binObj where binID=9000").toByteArray().startsWith("<encrypted>"));
+        QCOMPARE(db().value("select count(distinct timHTMLBody) from TIMObj"), 1);
+        QVERIFY(db().value("select min(timHTMLBody) from TIMObj").toString().startsWith("<encrypted>"));
+    }
+
     void aNightShiftEndsOnTheNextDay() {
         start();
         create("Night shift", QDate(2024, 3, 7));

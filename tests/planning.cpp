@@ -233,6 +233,77 @@ private slots:
         QCOMPARE(rows, (QVector<Row>{{"0800", "Hall 1"}, {"0900", "Hall 2"}, {"0800", "Hall 1"}}));
     }
 
+    void allDaysAreOneItem_data() {
+        QTest::addColumn<int>("day");
+        QTest::addColumn<QString>("change");  // days that it begins and ends later
+        QTest::addColumn<QString>("days");
+        QTest::newRow("longer") << 1 << "0 3"
+                                << "07 08 09 10 11";
+        QTest::newRow("longer, but not than all") << 1 << "0 1"
+                                                  << "07 08 09 10";
+        QTest::newRow("begins earlier") << 2 << "-4 0"
+                                        << "05 06 07 08 09 10";
+        QTest::newRow("moved a little") << 2 << "-1 -1"
+                                        << "06 07 08 09";
+        QTest::newRow("moved on") << 1 << "1 1"
+                                  << "08 09 10 11";
+        QTest::newRow("moved far") << 3 << "10 10"
+                                   << "17 18 19 20";
+        QTest::newRow("moved and longer") << 3 << "10 12"
+                                          << "17 18 19 20 21 22";
+    }
+    void allDaysAreOneItem() {
+        QFETCH(int, day);
+        QFETCH(QString, change);
+        for (const char *text : {"Stand 12", "Stand 12, with Ann"}) {  // of that day alone
+            Database db(file);
+            db.run("delete from TIMObj");
+            const Zone zone("Europe/Berlin", 1, 0);
+            TimeItem item = fair(zone);
+            const int first = item.timID = addTimeItem(db, Root::TimeItems, item).id;
+            item.ends = item.ends.addDays(3);
+            const int id = saveTimeItem(db, item, zone)->added[day - 1].id;
+            item = *readTimeItem(db, id, zone);
+            item.timHTMLBody = text;
+            item.timSubject.replace("Trade fair", "Book fair");
+            item.starts = item.starts.addDays(change.section(' ', 0, 0).toInt());
+            item.ends = item.ends.addDays(change.section(' ', 1, 1).toInt());
+            saveTimeItem(db, item, zone);
+            QCOMPARE(item.timID, first);
+            QStringList days;
+            for (const Row &row : db.rows("select timStartDate, timSubject from TIMObj order by timStartDate")) {
+                days << row[0].toString().right(2);
+                QCOMPARE(row[1].toString(), "2024 Mar " + days.last() + ", Book fair");
+                const auto listed = timeItemsOf(db, QDate(2024, 3, days.last().toInt()), zone);
+                QCOMPARE(listed.size(), 1);
+                QCOMPARE(listed[0].starts, QTime(8, 0));
+            }
+            QTEST(days.join(' '), "days");
+            QCOMPARE(db.value("select count(*) from TIMObj where timHTMLBody=:text", {{"text", text}}).toInt(),
+                     QString(text) == "Stand 12" ? days.size() : 1);
+        }
+    }
+
+    void aDeletedDayIsFree() {
+        Database db(file);
+        const Zone zone("Europe/Berlin", 1, 0);
+        TimeItem item = fair(zone);
+        item.timID = addTimeItem(db, Root::TimeItems, item).id;
+        item.ends = item.ends.addDays(3);
+        const auto days = saveTimeItem(db, item, zone)->added;
+        QSet<QDate> left = daysWithItems(db, 2024, 3, zone);
+        QCOMPARE(left.size(), 4);
+        for (const int gone : {0, 2, 1}) {
+            endWithoutDay(db, days[gone].id);
+            db.run("delete from TIMObj where timID=:id", {{"id", days[gone].id}});
+            const QDate day(2024, 3, 8 + gone);
+            left.remove(day);
+            QVERIFY(timeItemsOf(db, day, zone).isEmpty());
+            QCOMPARE(daysWithItems(db, 2024, 3, zone), left);
+        }
+        QCOMPARE(readTimeItem(db, item.timID, zone)->ends.date(), QDate(2024, 3, 7));
+    }
+
     void aDayIsTheOneWhereTheUserIs() {
         Database db(file);
         const Zone berlin("Europe/Berlin", 1, 0), tokyo("Asia/Tokyo", 9, 0);

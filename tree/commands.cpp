@@ -4,6 +4,7 @@
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/readable_text.h"
+#include "core/time_item.h"
 #include "lang/texts.h"
 #include "mainwindow/completion.h"
 #include "mainwindow/kavettam.h"
@@ -56,11 +57,18 @@ void KVObject::Rename(KavettaM &w, int DBID, const QString &newName) {
     const Kind &kind = kindOf(itemType(item));
     Values names;
     for (const QString &column : kind.names) names << std::pair(column, name);
+    QVector<Object> renamed = {{DBID, 0, 0, name}};
     w.Saves->waitUntilFree();
     // First: if it fails, the tree has the old name. A film is written with it, which takes a while.
-    LongWork(w).run([&] { Database(w.DBName).update(kind.table, {kind.key, DBID}, names); });
-    item = KVTree::TreeViewNodeSearchByID(w, DBID);
-    if (item) item->setText(0, name);
+    LongWork(w).run([&] {
+        Database db(w.DBName);
+        if (&kind == &kindOf(Entry::TimeItem))
+            renamed += renameTimeItem(db, DBID, name);
+        else
+            db.update(kind.table, {kind.key, DBID}, names);
+    });
+    for (const Object &object : qAsConst(renamed))
+        if ((item = KVTree::TreeViewNodeSearchByID(w, object.id))) item->setText(0, object.name);
     showAnew(w);
 }
 

@@ -162,6 +162,10 @@ void KVObject::DeleteObj(KavettaM &w, const QWidget *askedOn) {
 
     const BusyCursor busy;
     w.Saves->waitUntilFree();
+    if (branch.last().type == Entry::TimeItem) {
+        Database db(w.DBName);
+        endWithoutDay(db, DBID);
+    }
     Remove(w, branch);  // first: if it fails, all words are still there
     closePages(w, going);
     w.statusBar()->clearMessage();  // it may tell that this was saved
