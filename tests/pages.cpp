@@ -3,6 +3,8 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDateTimeEdit>
+#include <QScrollArea>
+#include <QScrollBar>
 #include <QSpinBox>
 #include <QTextEdit>
 
@@ -194,6 +196,23 @@ class EachPage : public QObject, protected Program {
     }
 
 private slots:
+    void whatDoesNotFitIsScrolled() {
+        start();
+        for (const QSize &size : {QSize(1366, 720), QSize(960, 440)}) {
+            w().setFixedSize(size);  // as on a small screen
+            for (const Page &page : pages(w())) {
+                showPage(w(), page.widget);
+                QTest::qWait(20);
+                for (const QWidget *field : page.widget->findChildren<QWidget *>(QRegularExpression("^(txt|btn|cal)")))
+                    if (field->isVisible())
+                        QVERIFY2(field->height() >= field->minimumSizeHint().height(), qPrintable(field->objectName()));
+                if (size.height() == 720)
+                    for (const auto *area : page.widget->findChildren<QScrollArea *>())
+                        QVERIFY2(!area->verticalScrollBar()->isVisible(), qPrintable(page.widget->objectName()));
+            }
+        }
+    }
+
     void holdsOneObject_data() {
         QTest::addColumn<int>("at");
         start();

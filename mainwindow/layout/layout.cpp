@@ -5,6 +5,8 @@
 #include <QTabBar>
 #include <QTextCharFormat>
 
+#include "mainwindow/layout/scrolling_page.h"
+
 void Ui_Kavetta::setupUi(QMainWindow *window) {
     Ui_MainFrame::setupUi(window);
     Ui_ContactsPage::setupUi(tabContacts);
@@ -17,6 +19,10 @@ void Ui_Kavetta::setupUi(QMainWindow *window) {
     Ui_PackagerPage::setupUi(tabPackager);
     Ui_InvoicesPage::setupUi(tabInvoices);
     Ui_SetupPage::setupUi(tabSetup);
+
+    QVector<QWidget *> manyFields = {stabTIMCreateEdit, stabTIMView, stabInvoiceHead, stabInvoiceLines};
+    for (int i = 0; i < stabSetup->count(); ++i) manyFields << stabSetup->widget(i);
+    for (QWidget *page : qAsConst(manyFields)) ScrollingPage::make(page);
 
     // An action that stands only in a hidden menu bar would lose its keys.
     window->addActions(window->findChildren<QAction *>(QString(), Qt::FindDirectChildrenOnly));
