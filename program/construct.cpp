@@ -242,8 +242,8 @@ void setDates(KavettaM &w) {
     }
 }
 
-// The program is left open for days, and the computer sleeps. What still stands on the old day goes along with today;
-// another day was chosen by the user, or is that of the open appointment.
+// The program is left open for days, and the computer sleeps. What still stands on the old day goes along with today.
+// Another day was chosen by the user, and an open appointment has its own.
 void followToday(KavettaM &w) {
     const auto move = [&w](const QDate &before, const QDate &today) {
         const Ui_Kavetta &gui = w.KVGui;
