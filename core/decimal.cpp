@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "core/failure.h"
+#include "core/names.h"
 
 static const int precision = 28;
 
@@ -15,19 +16,39 @@ static mpz_class powerOfTen(int exponent) {
     return power;
 }
 
-bool canBeThousands(const QString &number) {
-    static const QRegularExpression unclear("^[+-]?[1-9]\\d{0,2}[.,]\\d{3}$");
-    return number.trimmed().contains(unclear);
+// With the signs of a keyboard: office programs write others for a minus, a blank between digits and an apostrophe.
+static QString inPlainSigns(const QString &typed) {
+    QString plain;
+    for (const QChar sign : withLatinDigits(typed).trimmed()) {
+        const QChar::Category category = sign.category();
+        if (category == QChar::Other_Format) continue;  // which can't be seen
+        const bool isMinus = category == QChar::Punctuation_Dash || sign == QChar(0x2212);
+        plain += isMinus                              ? QChar('-')
+                 : category == QChar::Separator_Space ? QChar(' ')
+                 : sign == QChar(0x2019)              ? QChar('\'')
+                                                      : sign;
+    }
+    return plain;
 }
 
-QString typedNumber(const QString &text) {
-    static const QRegularExpression grouped("^([+-]?\\d{1,3}(?:([.,])\\d{3})(?:\\2\\d{3})*)(?:(?!\\2)[.,](\\d+))?$");
-    const QString number = text.trimmed();
-    const QRegularExpressionMatch parts = grouped.match(number);
-    const bool isGrouped = parts.hasMatch() && !number.startsWith('0') && !canBeThousands(number);
-    if (!isGrouped) return QString(text).replace(',', '.');
-    const QString whole = parts.captured(1).remove(parts.captured(2));
-    return parts.captured(3).isEmpty() ? whole : whole + '.' + parts.captured(3);
+std::optional<TypedNumber> readNumber(const QString &typed, Typed as) {
+    static const QString money = " *(?:[A-Z]{0,3}\\p{Sc}|[A-Z]{3}|Euro|Fr\\.?|Rs\\.?)? *",
+                         inThrees = "([1-9]\\d{0,2}([., '])\\d{3}(?:\\3\\d{3})*)",
+                         asInIndia = "([1-9]\\d?(?:(,)\\d\\d)+,\\d{3})", decimals = "(?:(?!\\3)[.,](\\d*|-+))?",
+                         power = "([eE][+-]?\\d{1,6})?";
+    static const QRegularExpression number('^' + money + "([+-]?)" + money + "(?=[.,]?\\d)(?|(\\d*)|" + inThrees + '|' +
+                                           asInIndia + ')' + decimals + power + money + '$');
+    QString text = inPlainSigns(typed);
+    if (as == Typed::Percent) text.remove('%');
+    const QRegularExpressionMatch parts = number.match(text);
+    if (!parts.hasMatch()) return {};
+    QString value = parts.captured(2).remove(parts.captured(3));
+    if (value.isEmpty()) value = "0";
+    if (parts.captured(1) == "-") value.prepend('-');
+    if (const QString fraction = parts.captured(4).remove('-'); !fraction.isEmpty()) value += '.' + fraction;
+    value += parts.captured(5);
+    static const QRegularExpression canBeThousands("^-?[1-9]\\d{0,2}\\.\\d{3}$");
+    return TypedNumber{value, as == Typed::Amount && value.contains(canBeThousands)};
 }
 
 Decimal::Decimal(const QString &text) {

@@ -3,12 +3,16 @@
 #include <gmpxx.h>
 
 #include <QString>
+#include <optional>
 
-// What a person types as a number, as Decimal reads it: "12,50" is 12.50, "1.234,50" and "1,234.50" are 1234.50, and
-// "1.234" is a little more than one.
-QString typedNumber(const QString &text);
-// Whether it could also be thousands, as "1.234"
-bool canBeThousands(const QString &number);
+// What a person types or pastes as a number, in the ways of many countries and with its currency: "12,50 €",
+// "1'250.00", "1,25,000", "Fr. 50.-". Nothing for what is none, such as "1/4".
+struct TypedNumber {
+    QString text;    // as Decimal reads it
+    bool isUnclear;  // "1.234" can be thousands; the text says a little more than one
+};
+enum class Typed { Amount, Percent };
+std::optional<TypedNumber> readNumber(const QString &typed, Typed as = Typed::Amount);
 
 // An amount of money: exact to 28 digits and rounded as accountants do, a half to the even neighbour.
 class Decimal {

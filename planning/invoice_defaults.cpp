@@ -25,8 +25,9 @@ static Fill readDefaults(KavettaM &w, int DBID) {
 }
 
 static int saveDefaults(KavettaM &w, int) {
-    if (QLineEdit *unclear = unclearNumber({w.KVGui.txtDefaultPPU, w.KVGui.txtDefaultUnits}))
-        return askForClearNumber(w, unclear), 0;
+    for (const auto &question : {questionAbout(w.KVGui.txtDefaultPPU), questionAbout(w.KVGui.txtDefaultUnits),
+                                 questionAbout(w.KVGui.txtDefaultVATPerc, Typed::Percent)})
+        if (question) return ask(w, *question), 0;
     InvoiceDefaults start = {.introduction = w.KVGui.txtDefaultIntroText->toHtml()};
     exchange({Exchange::FromPage}, w.KVGui, start);
     Database db(w.DBName);

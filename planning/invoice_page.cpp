@@ -44,10 +44,24 @@ QVector<LineFields> lineFields(const Ui_Kavetta &gui) {
              gui.txtCreateInvoiceBasePrice_4, gui.txtCreateInvoiceVAT_4, gui.txtCreateInvoiceVATAmount_4}};
 }
 
-QLineEdit *unclearNumber(const Ui_Kavetta &gui) {
-    QVector<QLineEdit *> amounts;
-    for (const LineFields &line : lineFields(gui)) amounts << line.price << line.units;
-    return unclearNumber(amounts);
+// The first number that isn't clear
+std::optional<Question> questionAboutNumbers(const Ui_Kavetta &gui) {
+    for (const LineFields &line : lineFields(gui))
+        for (const auto &question :
+             {questionAbout(line.price), questionAbout(line.units), questionAbout(line.VAT, Typed::Percent)})
+            if (question) return question;
+    return {};
+}
+
+// Of the whole invoice: the first thing that it lacks to be right
+std::optional<Question> questionAbout(const Ui_Kavetta &gui) {
+    if (const auto question = questionAboutNumbers(gui)) return question;
+    for (const LineFields &line : lineFields(gui)) {
+        if (line.price->text().isEmpty() || line.units->text().isEmpty()) continue;
+        // No tax must be said: a tax that was forgotten is paid by the one who wrote the invoice.
+        if (line.VAT->text().isEmpty()) return Question{line.VAT, GetMsgHTML(4500)};
+    }
+    return {};
 }
 
 // What its fields hold as it is stored
@@ -73,8 +87,10 @@ void exchange(const Exchange &with, const Ui_Kavetta &gui, InvoiceRecord &invoic
 
 // As the calculation reads them: an old one may have a comma.
 void readNumbers(InvoiceRecord &invoice) {
-    for (InvoiceLine &line : invoice.lines)
-        for (QString *number : {&line.price, &line.units, &line.VAT}) *number = typedNumber(*number);
+    const auto read = [](QString &number, Typed as = Typed::Amount) {
+        if (const auto value = readNumber(number, as)) number = value->text;
+    };
+    for (InvoiceLine &line : invoice.lines) read(line.price), read(line.units), read(line.VAT, Typed::Percent);
 }
 
 InvoiceRecord readPage(const Ui_Kavetta &gui) {
@@ -130,6 +146,13 @@ void takeDueDateAlong(KavettaM &w) {
     if (to) created->setProperty(Written, typed);
 }
 
+// Whoever presses keys to save is still in a field.
+void finishTyping(const Ui_Kavetta &gui) {
+    emit gui.txtCreateInvoiceCrDate->editingFinished();
+    for (const LineFields &line : lineFields(gui))
+        for (QLineEdit *number : {line.price, line.units, line.VAT}) emit number->editingFinished();
+}
+
 void show(const Ui_Kavetta &gui, InvoiceRecord invoice) {
     readNumbers(invoice);
     exchange({Exchange::ToPage}, gui, invoice);
@@ -145,10 +168,11 @@ void startWithDefaults(KavettaM &w, Database &db, InvoiceRecord &invoice) {
     invoice.invCurrency = start.currency;
     invoice.invIntroText = Edit::newText(w, start.introduction);
     for (InvoiceLine &line : invoice.lines) {
-        line.price = typedNumber(start.price);
-        line.units = typedNumber(start.units);
-        line.VAT = typedNumber(start.VAT);
+        line.price = start.price;
+        line.units = start.units;
+        line.VAT = start.VAT;
     }
+    readNumbers(invoice);
 }
 
 QStringList contents(const InvoiceRecord &invoice) {
@@ -197,38 +221,18 @@ bool preview(KavettaM &w, const InvoiceRecord &invoice) {
     return look.has_value();
 }
 
-enum class Lacks { Nothing, Number, Template };
-
-Lacks recalculate(KavettaM &w, InvoiceRecord &invoice) {
-    if (unclearNumber(w.KVGui)) return Lacks::Number;
+// Calculates it, and shows the finished page. Gives what it lacks for that.
+std::optional<Question> finish(KavettaM &w, InvoiceRecord &invoice) {
+    if (const auto question = questionAbout(w.KVGui)) return question;
     try {
         calculate(invoice);
-    } catch (const Failure &) {
+    } catch (const Failure &tooLarge) {
         showAmounts(w.KVGui, invoice);  // as far as it came
-        return Lacks::Number;
+        return Question{w.KVGui.stabInvoiceLines, tooLarge.html};
     }
     showAmounts(w.KVGui, invoice);
-    return preview(w, invoice) ? Lacks::Nothing : Lacks::Template;
-}
-
-// No tax must be said: a tax that was forgotten is paid by the one who wrote the invoice.
-QLineEdit *missingVAT(const Ui_Kavetta &gui) {
-    for (const LineFields &line : lineFields(gui))
-        if (line.VAT->text().isEmpty() && !line.price->text().isEmpty() && !line.units->text().isEmpty())
-            return line.VAT;
-    return nullptr;
-}
-
-void tell(KavettaM &w, Lacks lacks) {
-    if (lacks == Lacks::Number) {
-        if (QLineEdit *unclear = unclearNumber(w.KVGui)) return askForClearNumber(w, unclear);
-        QLineEdit *field = missingVAT(w.KVGui);
-        if (field) writeIn(w, field);
-        message(w, field ? 4500 : 3064);
-    }
-    if (lacks != Lacks::Template) return;
-    w.KVGui.stabInvoices->setCurrentWidget(w.KVGui.stabInvoiceView);  // the preview tells how to make one
-    message(w, 3065);
+    if (preview(w, invoice)) return {};
+    return Question{w.KVGui.txtInvoiceViewer, GetMsgHTML(3065)};  // the preview tells how to make one
 }
 
 struct Customer {
@@ -294,15 +298,16 @@ Fill read(KavettaM &w, int DBID) {
 // As far as it is written. An issued page only goes when there is another one.
 int save(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
-    takeDueDateAlong(w);
+    finishTyping(gui);
     InvoiceRecord invoice = readPage(gui);
     if (!isAsIssued(gui) && !saveFirst(w, {invoice.invTemplateID})) return 0;
-    const Lacks lacks = recalculate(w, invoice);
-    if (lacks != Lacks::Nothing && wasIssued(gui)) return tell(w, lacks), 0;
+    if (const auto unclear = questionAboutNumbers(gui)) return ask(w, *unclear), 0;  // nobody asks the next time
+    const auto question = finish(w, invoice);
+    if (question && wasIssued(gui)) return ask(w, *question), 0;
     Database db(w.DBName);
     QVector<Copy> pictures;
     db.transaction([&] {
-        if (lacks == Lacks::Nothing) {  // its template may go, with the pictures
+        if (!question) {  // its template may go, with the pictures
             const OwnText page = withOwnPictures(db, DBID, gui.txtInvoiceViewer->toHtml());
             invoice.invHTMLBody = page.html;
             pictures = page.pictures;
@@ -314,7 +319,7 @@ int save(KavettaM &w, int DBID) {
     });
     showCopies(w, pictures);
     gui.cbxCreateInvoiceFor->setItemData(0, invoice.invForMailID, TypeRole);
-    gui.txtInvoiceViewer->setProperty(Issued, lacks == Lacks::Nothing ? contents(invoice) : QVariant());
+    gui.txtInvoiceViewer->setProperty(Issued, question ? QVariant() : contents(invoice));
     return DBID;
 }
 
@@ -341,15 +346,16 @@ const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
 bool isComplete(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     if (openObject(gui.stabInvoices) < 0) return message(w, 3002), false;
+    finishTyping(gui);
     const bool isTaken = Mail::takeTyped(gui.txtCreateInvoiceFor);
     InvoiceRecord invoice = readPage(gui);
     if (invoice.invForMailID.isEmpty() && !isAsIssued(gui)) {
         isTaken ? message(w, 3004) : writeIn(w, gui.txtCreateInvoiceFor);
         return false;
     }
-    const Lacks lacks = recalculate(w, invoice);
-    tell(w, lacks);
-    return lacks == Lacks::Nothing;
+    const auto question = finish(w, invoice);
+    if (question) ask(w, *question);
+    return !question;
 }
 
 }  // namespace
@@ -390,8 +396,10 @@ void Invoice::GetInvoiceData(KavettaM &w, int DBID) {
 
 void Invoice::RecalcInvoice(KavettaM &w) {
     if (openObject(w.KVGui.stabInvoices) < 0) return message(w, 3002);
+    finishTyping(w.KVGui);
     InvoiceRecord invoice = readPage(w.KVGui);
-    if (recalculate(w, invoice) == Lacks::Number) tell(w, Lacks::Number);
+    const auto question = finish(w, invoice);
+    if (question && question->place != w.KVGui.txtInvoiceViewer) ask(w, *question);
 }
 
 void Invoice::SaveInvoice(KavettaM &w) {
@@ -400,11 +408,12 @@ void Invoice::SaveInvoice(KavettaM &w) {
 
 void Invoice::connectPage(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
-    for (QLineEdit *number : {gui.txtDefaultPPU, gui.txtDefaultUnits, gui.txtDefaultVATPerc}) takeNumbers(number);
+    takeNumbers(gui.txtDefaultPPU), takeNumbers(gui.txtDefaultUnits),
+        takeNumbers(gui.txtDefaultVATPerc, Typed::Percent);
     for (auto *field : gui.stabInvoices->findChildren<QLineEdit *>())  // the Tab key goes to where one writes
         if (field->isReadOnly()) field->setFocusPolicy(Qt::ClickFocus);
     for (const LineFields &line : lineFields(gui))
-        for (QLineEdit *number : {line.price, line.units, line.VAT}) takeNumbers(number);
+        takeNumbers(line.price), takeNumbers(line.units), takeNumbers(line.VAT, Typed::Percent);
     QObject::connect(gui.txtCreateInvoiceCrDate, &QLineEdit::editingFinished, gui.txtCreateInvoiceDueDate,
                      [&w] { takeDueDateAlong(w); });
     QObject::connect(&w, &KavettaM::pageSettled, gui.stabInvoices, [&gui](const QWidget *page) {

@@ -1,14 +1,23 @@
 #pragma once
 
-#include <QVector>
+#include <QString>
+#include <optional>
+
+#include "core/decimal.h"
 
 class KavettaM;
 class QLineEdit;
+class QWidget;
 
-// While a number is typed into the field, it can have thousands and decimals. Once it is complete, it is written as the
-// calculation reads it.
-void takeNumbers(QLineEdit *field);
-// The first one of which it can't be known which number the user means; nullptr when all are clear. What he didn't type
-// here was clear before.
-QLineEdit *unclearNumber(const QVector<QLineEdit *> &fields);
-void askForClearNumber(KavettaM &w, QLineEdit *field);
+// The field takes all that is typed or pasted: if one key were left out, "1/4" would be 14. When the user has done with
+// it, it shows the number as the calculation reads it.
+void takeNumbers(QLineEdit *field, Typed as = Typed::Amount);
+
+// What the user must answer before something is stored or goes out, and where
+struct Question {
+    QWidget *place;
+    QString html;
+};
+// Whether it is a number at all, and which one he means. What he didn't type here was clear before.
+std::optional<Question> questionAbout(QLineEdit *number, Typed as = Typed::Amount);
+void ask(KavettaM &w, const Question &question);

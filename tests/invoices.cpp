@@ -1,6 +1,7 @@
 #include <QBuffer>
 #include <QProcess>
 
+#include "core/invoice.h"
 #include "core/names.h"
 #include "core/objects.h"
 #include "core/references.h"
@@ -71,6 +72,10 @@ private slots:
             DialogAnswers answers({"ok"});
             QCOMPARE(total("1.234"), "2.92");
         }
+        {  // nor does it become a small one when the page is left
+            DialogAnswers answers({"save", "ok"});
+            QVERIFY(!turnTo(w(), gui().stabInvoices, 0));
+        }
         {  // nor for all invoices to come
             DialogAnswers answers({"ok"});
             QTest::keyClicks(gui().txtDefaultPPU, "1.500");
@@ -78,10 +83,8 @@ private slots:
             QVERIFY(isChanged(w(), gui().stabSetupInvoices));  // still to be saved
         }
         // What stood there before is clear.
-        gui().txtDefaultPPU->setText("1.459");
-        gui().txtDefaultUnits->setText("100");
-        gui().txtDefaultVATPerc->setText("0");
-        gui().btnSaveInvoiceDefaults->click();
+        Database file = db();
+        saveInvoiceDefaults(file, {.price = "1.459", .units = "100", .VAT = "0"});
         DialogAnswers answers({"discard"});
         gui().btnCreateNewInvoice->click();
         gui().txtCreateInvoiceVAT_1->clear();

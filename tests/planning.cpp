@@ -489,19 +489,49 @@ private slots:
 
     void typedNumbers_data() {
         QTest::addColumn<QString>("number");
-        for (const auto &[typed, number] : std::initializer_list<std::pair<const char *, const char *>>{
-                 {"12,50", "12.50"},
-                 {"1.234,50", "1234.50"},
-                 {"-1,234,567.5", "-1234567.5"},
-                 {"1.234.567", "1234567"},
-                 {"0,125", "0.125"},
-                 {"1234.5", "1234.5"},
-                 {"8.875", "8.875"},
-                 {"12,345", "12.345"},
-                 {"1.23,456.7", "1.23.456.7"}})  // which is no number
+        for (const auto &[typed, number] :
+             std::initializer_list<std::pair<const char *, const char *>>{{"12,50", "12.50"},
+                                                                          {"-0,125", "-0.125"},
+                                                                          {"0.125", "0.125"},
+                                                                          {".5", "0.5"},
+                                                                          {"1E2", "1E2"},
+                                                                          {"1.234,50 €", "1234.50"},
+                                                                          {"-1.234.567,5", "-1234567.5"},
+                                                                          {"EUR 1.250,--", "1250"},
+                                                                          {"CHF 1'250.00\r\n", "1250.00"},
+                                                                          {"Fr. −1’250.–", "-1250"},
+                                                                          {"1\u202f250,00\u00a0€\n", "1250.00"},
+                                                                          {"- 12 500", "-12500"},
+                                                                          {"-£1,234.50", "-1234.50"},
+                                                                          {"$-1,234,567", "-1234567"},
+                                                                          {"₹ 1,25,000.50", "125000.50"},
+                                                                          {"Rs.12,50,000", "1250000"},
+                                                                          {"۱۲٫۵", "none"},
+                                                                          {"۱۲.۵", "12.5"},
+                                                                          {"12,345", "12.345, or thousands"},
+                                                                          {"-1.200 €", "-1.200, or thousands"},
+                                                                          {"1234.500", "1234.500"},
+                                                                          {"1.23,456.7", "none"},
+                                                                          {"1/4", "none"},
+                                                                          {"10-2", "none"},
+                                                                          {"12 50", "none"},
+                                                                          {"12\n500", "none"},
+                                                                          {"(12.50)", "none"},
+                                                                          {"12.50-", "none"},
+                                                                          {"19 %", "none"},
+                                                                          {"5 Mio", "none"},
+                                                                          {"€", "none"},
+                                                                          {" ", "none"}})
             QTest::newRow(typed) << number;
     }
-    void typedNumbers() { QTEST(typedNumber(QTest::currentDataTag()), "number"); }
+    void typedNumbers() {
+        const auto number = readNumber(QTest::currentDataTag());
+        QTEST(number ? number->text + (number->isUnclear ? ", or thousands" : "") : "none", "number");
+    }
+    void typedPercentages() {
+        QCOMPARE(readNumber("8.875 %", Typed::Percent)->text, "8.875");
+        QVERIFY(!readNumber("8.875 %", Typed::Percent)->isUnclear);
+    }
 
     void theTotalAddsRoundedAmounts() {
         InvoiceRecord invoice;
