@@ -61,6 +61,7 @@ public:
     }
     const bool isFirst;
     static inline bool isOn = false, isSaving = false, showsAnewAfter = false;
+    static inline QHash<const QWidget *, bool> answers = {};  // whether a page's words are kept
 };
 
 bool turning(KavettaM &w, const std::function<bool()> &body) {
@@ -301,8 +302,13 @@ bool store(KavettaM &w, const Page &page) {
 bool settle(KavettaM &w, const QVector<Page> &asked, const std::function<bool()> &more = {}) {
     QVector<Page> kept, dropped;
     const QVector<Page> all = pages(w);
+    const QScopedValueRollback<decltype(Turn::answers)> forget(Turn::answers);
     for (const Page &page : asked) {
         if (!isChanged(page)) continue;
+        if (Turn::answers.contains(page.widget)) {  // one page takes along what stands on others, and asks once
+            if (Turn::answers[page.widget]) kept << page;
+            continue;
+        }
         QString title = titleOf(w, page).toHtmlEscaped();
         const auto isSame = [&](const Page &other) {
             return page.type && other.widget != page.widget && openObject(other.widget) == openObject(page.widget) &&
@@ -313,11 +319,12 @@ bool settle(KavettaM &w, const QVector<Page> &asked, const std::function<bool()>
         const auto answer = askToSave(w, GetMsgHTML(9103).replace("_Title_", title));
         if (!answer) return false;
         (*answer ? kept : dropped) << page;
+        Turn::answers[page.widget] = *answer;
     }
     if (!kept.isEmpty()) w.Saves->waitUntilFree();
     const ObjectTree::ComesBack back(*w.KVGui.tvKavetta);  // saving goes to the page's own item
     for (const Page &page : qAsConst(kept))
-        if (!store(w, page) || isChanged(page)) return showPage(w, page.widget), false;
+        if (isChanged(page) && (!store(w, page) || isChanged(page))) return showPage(w, page.widget), false;
     if (more && !more()) return false;
     for (const Page &page : qAsConst(dropped)) {  // what was typed is gone now, and nobody stores it later
         try {

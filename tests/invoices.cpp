@@ -183,10 +183,21 @@ private slots:
         gui().btnCreateNewInvoice->click();
         QVERIFY(turnTo(w(), gui().stabDocEdit, page.id));
         gui().txtDocEditor->append("Our new bank");
-        DialogAnswers answers({"save"});
-        QVERIFY(savePage(w(), gui().stabInvoices));
+        {
+            DialogAnswers answers({"save"});
+            QVERIFY(savePage(w(), gui().stabInvoices));
+        }
         QVERIFY(file.value("select invHTMLBody from Invoices").toString().contains("Our new bank"));
         QVERIFY(gui().txtInvoiceViewer->toPlainText().contains("Our new bank"));
+
+        // Whoever leaves answers once for each page.
+        gui().txtDocEditor->append("A slip");
+        gui().txtCreateInvoiceYourRef->setText("4711");
+        DialogAnswers leaving({"discard", "save"});
+        QVERIFY(saveFirst(w()));
+        const QString issued = file.value("select invHTMLBody from Invoices").toString();
+        QVERIFY(issued.contains("4711") && !issued.contains("A slip"));
+        QVERIFY(!gui().txtDocEditor->toPlainText().contains("A slip"));
     }
 
     void oneWithoutTemplateTakesTheFirst() {
