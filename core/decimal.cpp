@@ -51,6 +51,11 @@ std::optional<TypedNumber> readNumber(const QString &typed, Typed as) {
     return TypedNumber{value, as == Typed::Amount && value.contains(canBeThousands)};
 }
 
+QString asNumber(const QString &stored, Typed as) {
+    const auto number = readNumber(stored, as);
+    return number ? number->text : stored;
+}
+
 Decimal::Decimal(const QString &text) {
     static const QRegularExpression number("^\\s*([+-]?)(?=\\.?[0-9])([0-9]*)\\.?([0-9]*)([eE][+-]?[0-9]{1,6})?\\s*$");
     const QRegularExpressionMatch parts = number.match(text);

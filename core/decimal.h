@@ -13,6 +13,8 @@ struct TypedNumber {
 };
 enum class Typed { Amount, Percent };
 std::optional<TypedNumber> readNumber(const QString &typed, Typed as = Typed::Amount);
+// The same for what earlier versions have stored. What is none stays as it is, to be seen and mended.
+QString asNumber(const QString &stored, Typed as = Typed::Amount);
 
 // An amount of money: exact to 28 digits and rounded as accountants do, a half to the even neighbour.
 class Decimal {

@@ -18,7 +18,8 @@
 #include "core/schema.h"
 #include "core/secrets.h"
 
-Values numberAndDates(int invoice) {
+// The number comes first.
+static Values numberAndDates(int invoice) {
     const QDateTime now = QDateTime::currentDateTime();
     const auto text = [&now](const char *form) { return QLocale::c().toString(now, form); };
     return {{"invInvoiceID", text("yyyy_MMM_dd_") + QString::number(invoice)},
@@ -151,7 +152,8 @@ static QTextDocumentFragment over(const QTextCharFormat &look, const QTextDocume
     return QTextDocumentFragment(copy.get());
 }
 
-// Of "_Desc3_: _Units3_ x _PricePerUnit3_", an invoice of two lines would show ":  x ". Words are there for a purpose.
+// Of "_Desc3_: _Units3_ x _PricePerUnit3_", an invoice of two lines would show ":  x ". Words are there for a purpose,
+// but those of a table, such as "_BasePrice3_ EUR", go with their line.
 static void removeUnusedLines(QTextDocument &document, const QMap<QString, TemplateValue> &values) {
     static const QRegularExpression names("_[A-Za-z]+[1-4]_"), words("[\\p{L}\\d]{2}");
     const auto isEmpty = [&](const QString &name) {
@@ -161,13 +163,15 @@ static void removeUnusedLines(QTextDocument &document, const QMap<QString, Templ
     for (int number = document.blockCount() - 1; number >= 0; --number) {
         QTextCursor paragraph(document.findBlockByNumber(number));
         const QString text = paragraph.block().text(), rest = QString(text).remove(names);
-        bool isUnused = rest != text && !rest.trimmed().isEmpty() && !rest.contains('_') && !rest.contains(words) &&
-                        !paragraph.currentTable();
+        const bool isCell = paragraph.currentTable();
+        bool isUnused =
+            rest != text && !rest.trimmed().isEmpty() && !rest.contains('_') && (isCell || !rest.contains(words));
         for (auto name = names.globalMatch(text); isUnused && name.hasNext();)
             isUnused = isEmpty(name.next().captured());
         if (!isUnused) continue;
         paragraph.movePosition(QTextCursor::EndOfBlock, QTextCursor::KeepAnchor);
         paragraph.removeSelectedText();
+        if (isCell) continue;
         const QTextBlock above = paragraph.block().previous();  // one more step would take a table along
         if (above.isValid() && !QTextCursor(above).currentTable()) paragraph.deletePreviousChar();
     }
@@ -225,11 +229,17 @@ void fillTemplate(QTextDocument &document, const QMap<QString, TemplateValue> &v
     }
 }
 
+// People read no time stamps.
+static QString asDate(const QString &written) {
+    const QDateTime stamp = QLocale::c().toDateTime(written, "yyyy_MMM_dd_HH:mm");
+    return stamp.isValid() ? QLocale::c().toString(stamp.date(), "d MMM yyyy") : written;
+}
+
 QMap<QString, TemplateValue> templateValues(const InvoiceRecord &invoice) {
     QMap<QString, TemplateValue> values = {{"_ContactData_", {invoice.invContactData}},
                                            {"_YourRef_", {invoice.invYourRef}},
-                                           {"_CrDate_", {invoice.invCrDate}},
-                                           {"_DueDate_", {invoice.invDueDate}},
+                                           {"_CrDate_", {asDate(invoice.invCrDate)}},
+                                           {"_DueDate_", {asDate(invoice.invDueDate)}},
                                            {"_Currency_", {invoice.invCurrency}},
                                            {"_InvoiceID_", {invoice.invInvoiceID}},
                                            {"_IntroText_", {wordsOf(invoice.invIntroText)}},
@@ -250,25 +260,29 @@ QMap<QString, TemplateValue> templateValues(const InvoiceRecord &invoice) {
     return values;
 }
 
-QVector<Copy> writePageOfCopy(Database &db, int DBID) {
-    const auto invoice = readInvoice(db, DBID);
-    if (!invoice || invoice->isNew || invoice->invHTMLBody.isEmpty()) return {};
-    const QByteArray stored =
-        db.value("select docData from DocObj where docID=:id", {{"id", invoice->invTemplateID}}).toByteArray();
-    OwnText page;
-    if (!stored.isEmpty() && !Encrypt::isEncrypted(stored)) {
-        RichText document(QString::fromUtf8(stored));
-        fillTemplate(document, templateValues(*invoice));
-        page = withOwnPictures(db, DBID, document.toHtml());
+QString inBrackets(const QString &notes) {
+    const int begin = notes.indexOf('[') + 1, end = notes.indexOf(']');
+    return begin > 0 ? notes.mid(begin, qMax(0, end - begin)) : QString();
+}
+
+QString beginAnew(Database &db, int copy, int customer) {
+    Values own = numberAndDates(copy) + Values{{"invBelongsToID", customer}};
+    if (!readInvoice(db, copy)->isNew) {
+        own += {{"invStatus", ""}, {"invTemplateID", templateForNew(db)}, {"invHTMLBody", ""}};
+        const QByteArray notes =
+            db.value("select mcNotes from MailContacts where mcID=:id", {{"id", customer}}).toByteArray();
+        const QString address = Encrypt::isEncrypted(notes) ? QString() : wordsOf(inBrackets(QString::fromUtf8(notes)));
+        if (!address.isEmpty()) own += {{"invContactData", address}};
     }
-    db.update("Invoices", {"invID", DBID}, {{"invHTMLBody", page.html}});
-    return page.pictures;
+    db.update("Invoices", {"invID", copy}, own);
+    return own[0].second.toString();
 }
 
 InvoiceDefaults readInvoiceDefaults(Database &db) {
     const Row row = db.row("select * from InvoiceDefaults");
-    return {row["invDefCurrency"].toString(), row["invDefPricePerUnit"].toString(), row["invDefUnits"].toString(),
-            row["invDefVATPerc"].toString(), row["invDefIntroText"].toString()};
+    return {row["invDefCurrency"].toString(), asNumber(row["invDefPricePerUnit"].toString()),
+            asNumber(row["invDefUnits"].toString()), asNumber(row["invDefVATPerc"].toString(), Typed::Percent),
+            row["invDefIntroText"].toString()};
 }
 
 void saveInvoiceDefaults(Database &db, const InvoiceDefaults &defaults) {

@@ -28,8 +28,6 @@ struct InvoiceRecord {
     QString invHTMLBody{};
 };
 
-// What an invoice has for itself, a copy of another one too: its number, which comes first, and its dates
-Values numberAndDates(int invoice);
 Object addInvoice(Database &db, int parent);
 std::optional<InvoiceRecord> readInvoice(Database &db, int DBID);
 void saveInvoice(Database &db, const InvoiceRecord &invoice);
@@ -50,9 +48,10 @@ struct TemplateValue {
 void fillTemplate(QTextDocument &document, const QMap<QString, TemplateValue> &values);
 QMap<QString, TemplateValue> templateValues(const InvoiceRecord &invoice);
 
-// The page of a copy still tells the number and the dates of the original. It gets one of its own while there is the
-// template, and the pictures on it.
-QVector<Copy> writePageOfCopy(Database &db, int DBID);
+// A copy of another one is a new invoice: it has a number, dates and a look of its own, nobody has paid it, and it goes
+// where the customer lives now. Gives its number.
+QString beginAnew(Database &db, int copy, int customer);
+QString inBrackets(const QString &notes);  // what invoices show of a contact's notes, as HTML too
 
 // What new invoices start with
 struct InvoiceDefaults {

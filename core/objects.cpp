@@ -62,16 +62,12 @@ QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, in
         QVector<Copy> copies = {{{copy, parent, type, name}, id}};
         if (!copyRow(db, kind, id, copy, parent))
             throw Failure("Nothing is stored behind \"" + name + "\", so there is nothing to copy.");
-        QVector<Object> owned = belongingsOf(db, {{id, parent, type, name}});
+        if (type == Entry::Invoice) copies[0].name = beginAnew(db, copy, valueOf(db, kind, id, kind.owner).toInt());
+        const int whole = type == Entry::Invoice ? copy : id;  // a new one has no finished page yet, with its pictures
+        QVector<Object> owned = belongingsOf(db, {{whole, parent, type, name}});
         for (const Row &file :
-             db.rows("select binID, binType, binDisplayName from binObj where binBelongsToID = :id", {{"id", id}}))
+             db.rows("select binID, binType, binDisplayName from binObj where binBelongsToID = :id", {{"id", whole}}))
             owned << Object{file["binID"].toInt(), id, file["binType"].toInt(), file["binDisplayName"].toString()};
-        if (type == Entry::Invoice) {  // nobody has paid it
-            const QVariant customer = db.value("select invBelongsToID from Invoices where invID = :id", {{"id", id}});
-            const Values own = numberAndDates(copy) + Values{{"invStatus", ""}, {"invBelongsToID", customer}};
-            db.update(kind.table, {kind.key, copy}, own);
-            copies[0].name = own[0].second.toString();
-        }
         QHash<int, int> newIDs;
         for (const Object &file : qAsConst(owned)) {
             if (newIDs.contains(file.id)) continue;
@@ -86,7 +82,6 @@ QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, in
                           rewritten = renumbered(html, newIDs, Others::Stay);
             if (rewritten != html) db.update(kind.table, {kind.key, copy}, {{column, rewritten}});
         }
-        if (type == Entry::Invoice) copies += writePageOfCopy(db, copy);
         return copies;
     });
 }

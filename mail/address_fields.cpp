@@ -2,6 +2,7 @@
 #include <QCompleter>
 #include <QTimer>
 
+#include "core/invoice.h"
 #include "core/richtext.h"
 #include "editor/show_html.h"
 #include "encryption/encryption.h"
@@ -180,9 +181,7 @@ QString Mail::postalAddress(KavettaM &w, const Address &person) {
     Database db(w.DBName);
     const auto contact = GetContactByEmailAddress(db, person.address, person.name);
     const auto notes = contact ? Decrypt::DecryptText(w, contact->DBID, contact->Notes) : std::nullopt;
-    const QString html = notes ? notes->html : QString();
-    const int begin = html.indexOf('[') + 1, end = html.indexOf(']');
-    return begin > 0 ? html.mid(begin, qMax(0, end - begin)) : QString();
+    return notes ? inBrackets(notes->html) : QString();
 }
 
 // The completer of all fields that take an address

@@ -293,11 +293,12 @@ private slots:
         KVObject::GetDataForViewOrPlay(w(), 10, itemId(next));
         QCOMPARE(gui().txtCreateInvoiceID->text(), next->text(0));
         QCOMPARE(gui().txtCreateInvoiceStatus->text(), QString());
+        QVERIFY(gui().txtInvoiceViewer->toPlainText().contains(next->text(0) + " of " +
+                                                               QLocale::c().toString(today, "d MMM yyyy")));
+        gui().btnSaveInvoice->click();
         const QString own =
             file.value("select invHTMLBody from Invoices where invID=:id", {{"id", itemId(next)}}).toString();
         QVERIFY2(own.contains(next->text(0)) && shownIn(own).value(0) > itemId(next), qPrintable(own));
-        QVERIFY(gui().txtInvoiceViewer->toPlainText().contains(next->text(0) + " of " + timeStamp().left(11)));
-        gui().btnSaveInvoice->click();
         QCOMPARE(file.value("select count(*) from binObj where binBelongsToID=:id", {{"id", itemId(next)}}).toInt(), 1);
         gui().btnInvoiceDelete->click();  // of the page itself, which asks nothing
 

@@ -57,8 +57,8 @@ void KavettaM::on_actionPaste_triggered(bool) {
     if (!copy) return;
     PastedNode = itemId(copy);
     tree.goTo(copy);
-    // Whoever takes the copy for a whole one would delete the original.
-    if (const int missing = below - copy->childCount(); missing > 0)
+    // Whoever takes the copy for a whole one would delete the original. That of an invoice is a new one.
+    if (const int missing = below - copy->childCount(); missing > 0 && type != Entry::Invoice)
         messageHtml(
             *this,
             GetMsgHTML(3760).replace("_Count_", QString::number(missing)).replace("_Title_", name.toHtmlEscaped()));
