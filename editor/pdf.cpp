@@ -153,8 +153,10 @@ void PDF::Writer(KavettaM &w, const QString &PaperSize) {
     KVTree::WhereAmI(w);
     if (w.KVGui.tabMainR->currentWidget() == w.KVGui.tabInternet) return writeWebPage(w);
     const Edit::ActiveEditor active = Edit::GetActiveEditor(w);
+    const Page page = pageOf(w, shownPage(w));
+    const bool isOfPage = active.DBID == openObject(page.widget);  // and not what is written beside it
+    const QTextEdit *editor = page.finished && isOfPage ? page.finished(w) : Edit::editorAbove(w);
     const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, active.DBID);
-    const QTextEdit *editor = Edit::editorAbove(w);
     if (!item || !editor) return;
     const QString title = FileSanatize(item->text(0));
     QByteArray pdf = Render(*editor, paperOf(PaperSize, title), title);

@@ -27,7 +27,7 @@ static Fill readDefaults(KavettaM &w, int DBID) {
 static int saveDefaults(KavettaM &w, int) {
     for (const auto &question : {questionAbout(w.KVGui.txtDefaultPPU), questionAbout(w.KVGui.txtDefaultUnits),
                                  questionAbout(w.KVGui.txtDefaultVATPerc, Typed::Percent)})
-        if (question) return ask(w, *question), 0;
+        if (question) return askThere(w, *question), 0;
     InvoiceDefaults start = {.introduction = w.KVGui.txtDefaultIntroText->toHtml()};
     exchange({Exchange::FromPage}, w.KVGui, start);
     Database db(w.DBName);

@@ -1,5 +1,7 @@
 #include "planning/invoice_page.h"
 
+#include <QCompleter>
+
 #include "core/belongings.h"
 #include "core/decimal.h"
 #include "core/invoice.h"
@@ -53,13 +55,18 @@ std::optional<Question> questionAboutNumbers(const Ui_Kavetta &gui) {
     return {};
 }
 
-// Of the whole invoice: the first thing that it lacks to be right
-std::optional<Question> questionAbout(const Ui_Kavetta &gui) {
-    if (const auto question = questionAboutNumbers(gui)) return question;
-    for (const LineFields &line : lineFields(gui)) {
-        if (line.price->text().isEmpty() || line.units->text().isEmpty()) continue;
-        // No tax must be said: a tax that was forgotten is paid by the one who wrote the invoice.
-        if (line.VAT->text().isEmpty()) return Question{line.VAT, GetMsgHTML(4500)};
+// Of the whole invoice: the first thing that it lacks to be right. What was forgotten is paid by the one who wrote it:
+// a tax, and a line without units, which doesn't count.
+std::optional<Question> questionAbout(KavettaM &w) {
+    if (const auto question = questionAboutNumbers(w.KVGui)) return question;
+    Database db(w.DBName);
+    const QString usualPrice = readInvoiceDefaults(db).price;  // stands in unused lines, too
+    for (const LineFields &line : lineFields(w.KVGui)) {
+        const QString price = line.price->text();
+        if (price.isEmpty()) continue;
+        const bool isUsed = price != usualPrice || !line.description->document()->isEmpty();
+        if (line.units->text().isEmpty() && isUsed) return Question{line.units, GetMsgHTML(4504)};
+        if (!line.units->text().isEmpty() && line.VAT->text().isEmpty()) return Question{line.VAT, GetMsgHTML(4500)};
     }
     return {};
 }
@@ -85,12 +92,11 @@ void exchange(const Exchange &with, const Ui_Kavetta &gui, InvoiceRecord &invoic
     }
 }
 
-// As the calculation reads them: an old one may have a comma.
 void readNumbers(InvoiceRecord &invoice) {
-    const auto read = [](QString &number, Typed as = Typed::Amount) {
-        if (const auto value = readNumber(number, as)) number = value->text;
-    };
-    for (InvoiceLine &line : invoice.lines) read(line.price), read(line.units), read(line.VAT, Typed::Percent);
+    for (InvoiceLine &line : invoice.lines) {
+        for (QString *number : {&line.price, &line.units}) *number = asNumber(*number);
+        line.VAT = asNumber(line.VAT, Typed::Percent);
+    }
 }
 
 InvoiceRecord readPage(const Ui_Kavetta &gui) {
@@ -172,7 +178,6 @@ void startWithDefaults(KavettaM &w, Database &db, InvoiceRecord &invoice) {
         line.units = start.units;
         line.VAT = start.VAT;
     }
-    readNumbers(invoice);
 }
 
 QStringList contents(const InvoiceRecord &invoice) {
@@ -216,6 +221,7 @@ bool preview(KavettaM &w, const InvoiceRecord &invoice) {
         return true;
     }
     const auto look = readTemplate(w, invoice.invTemplateID);
+    if (!look && wasIssued(gui)) return false;  // that page only goes when there is another one
     showTemplate(gui, look.value_or(TextWithPictures()));
     if (look) fillIn(gui, invoice);
     return look.has_value();
@@ -223,7 +229,7 @@ bool preview(KavettaM &w, const InvoiceRecord &invoice) {
 
 // Calculates it, and shows the finished page. Gives what it lacks for that.
 std::optional<Question> finish(KavettaM &w, InvoiceRecord &invoice) {
-    if (const auto question = questionAbout(w.KVGui)) return question;
+    if (const auto question = isAsIssued(w.KVGui) ? std::nullopt : questionAbout(w)) return question;
     try {
         calculate(invoice);
     } catch (const Failure &tooLarge) {
@@ -231,6 +237,9 @@ std::optional<Question> finish(KavettaM &w, InvoiceRecord &invoice) {
         return Question{w.KVGui.stabInvoiceLines, tooLarge.html};
     }
     showAmounts(w.KVGui, invoice);
+    QTextCursor all = w.KVGui.txtInvoiceViewer->textCursor();
+    all.clearSelection();  // or only that would be printed
+    w.KVGui.txtInvoiceViewer->setTextCursor(all);
     if (preview(w, invoice)) return {};
     return Question{w.KVGui.txtInvoiceViewer, GetMsgHTML(3065)};  // the preview tells how to make one
 }
@@ -295,15 +304,52 @@ Fill read(KavettaM &w, int DBID) {
     };
 }
 
-// As far as it is written. An issued page only goes when there is another one.
+QString pdfName(const QString &number) { return QString(number).replace('/', '_').replace('\\', '_') + ".pdf"; }
+
+QByteArray pdfOf(const Ui_Kavetta &gui) {
+    return PDF::Render(*gui.txtInvoiceViewer, QPageSize::A4, gui.txtCreateInvoiceID->text());
+}
+
+// Mails that haven't left yet take along what was corrected: the invoice, and who gets it.
+void renew(KavettaM &w, Database &db, const QVector<Row> &mails, const QByteArray &pdf, const QString &before,
+           const Address &customer) {
+    for (const Row &mail : mails) {
+        const QByteArray stored = mail["binData"].toByteArray();
+        const bool isSecret = Encrypt::isEncrypted(stored);
+        db.update("binObj", {"binID", mail["binID"]},
+                  {{"binData", isSecret ? Encrypt::EncryptData(pdf, Encrypt::passwordOf(w, stored)) : pdf},
+                   {"binSize", pdf.size()}});
+        const QVector<Address> to = readAddresses(mail["moToList"].toString());
+        if (customer.address != before && to.size() == 1 && to[0].address == before)
+            db.update("MailObj", {"moID", mail["moID"]},
+                      {{"moToList", writeAddresses({customer})}, {"moReceivedByID", customer.address}});
+    }
+}
+
+// Words that name nobody must not leave it with the customer before.
+bool takeRecipient(KavettaM &w) {
+    QLineEdit *field = w.KVGui.txtCreateInvoiceFor;
+    if (Mail::takeTyped(field)) return true;
+    writeIn(w, field);
+    const bool isOffered = field->completer()->completionCount() > 0;  // the list opens, and asks who is meant
+    if (!isOffered) messageHtml(w, GetMsgHTML(4505).replace("_Name_", field->text().trimmed().toHtmlEscaped()));
+    return false;
+}
+
+// As far as it is written
 int save(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
     finishTyping(gui);
+    if (!takeRecipient(w)) return 0;
     InvoiceRecord invoice = readPage(gui);
-    if (!isAsIssued(gui) && !saveFirst(w, {invoice.invTemplateID})) return 0;
-    if (const auto unclear = questionAboutNumbers(gui)) return ask(w, *unclear), 0;  // nobody asks the next time
+    if (!isAsIssued(gui)) {
+        if (!saveFirst(w, {invoice.invTemplateID})) return 0;
+        if (const auto unclear = questionAboutNumbers(gui)) return askThere(w, *unclear), 0;  // nobody asks next time
+    }
     const auto question = finish(w, invoice);
-    if (question && wasIssued(gui)) return ask(w, *question), 0;
+    if (question && wasIssued(gui)) return askThere(w, *question), 0;
+    const QVector<Row> mails = question ? QVector<Row>() : unsentMails(w, DBID, pdfName(invoice.invInvoiceID));
+    const QByteArray pdf = mails.isEmpty() ? QByteArray() : pdfOf(gui);
     Database db(w.DBName);
     QVector<Copy> pictures;
     db.transaction([&] {
@@ -313,14 +359,37 @@ int save(KavettaM &w, int DBID) {
             pictures = page.pictures;
         }
         const Customer customer = customerOf(db, invoice);
+        const QString before = readInvoice(db, DBID)->invForMailID;
         invoice.invBelongsToID = customer.DBID;
         invoice.invForMailID = customer.person.address;
         saveInvoice(db, invoice);
+        renew(w, db, mails, pdf, before, customer.person);
     });
     showCopies(w, pictures);
     gui.cbxCreateInvoiceFor->setItemData(0, invoice.invForMailID, TypeRole);
     gui.txtInvoiceViewer->setProperty(Issued, question ? QVariant() : contents(invoice));
     return DBID;
+}
+
+// What the open one lacks to be sent. The user has been told.
+bool isComplete(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    if (openObject(gui.stabInvoices) < 0) return message(w, 3002), false;
+    finishTyping(gui);
+    if (!takeRecipient(w)) return false;
+    InvoiceRecord invoice = readPage(gui);
+    if (invoice.invForMailID.isEmpty() && !isAsIssued(gui)) return message(w, 3004), false;
+    const auto question = finish(w, invoice);
+    if (question) askThere(w, *question);
+    return !question;
+}
+
+// What leaves is the invoice as it is now.
+QTextEdit *finished(KavettaM &w) {
+    QWidget *page = w.KVGui.stabInvoices;
+    if (!isComplete(w)) return nullptr;
+    const bool isStored = isAsIssued(w.KVGui) && !isChanged(w, page);
+    return isStored || w.Saves->saveNow(page) ? w.KVGui.txtInvoiceViewer : nullptr;
 }
 
 const Opens invoices({Entry::Invoice}, Invoice::GetInvoiceData);
@@ -336,27 +405,12 @@ const HoldsObject page([](const Ui_Kavetta &gui) -> Page {
             .first = gui.txtCreateInvoiceFor,
             .read = read,
             .save = save,
+            .finished = finished,
             .besides = calculated,
             .lists = {gui.cbxCreateInvoiceFor},
             .waiting = {gui.txtCreateInvoiceFor},
             .type = Entry::Invoice};
 });
-
-// What the open one lacks to be sent. The user has been told.
-bool isComplete(KavettaM &w) {
-    const Ui_Kavetta &gui = w.KVGui;
-    if (openObject(gui.stabInvoices) < 0) return message(w, 3002), false;
-    finishTyping(gui);
-    const bool isTaken = Mail::takeTyped(gui.txtCreateInvoiceFor);
-    InvoiceRecord invoice = readPage(gui);
-    if (invoice.invForMailID.isEmpty() && !isAsIssued(gui)) {
-        isTaken ? message(w, 3004) : writeIn(w, gui.txtCreateInvoiceFor);
-        return false;
-    }
-    const auto question = finish(w, invoice);
-    if (question) ask(w, *question);
-    return !question;
-}
 
 }  // namespace
 
@@ -394,12 +448,24 @@ void Invoice::GetInvoiceData(KavettaM &w, int DBID) {
         gui.stabInvoices->setCurrentWidget(w.UseInvoicer ? gui.stabInvoiceHead : gui.stabInvoiceView);
 }
 
+// Also where the invoice says the same as before: its template may have been mended.
 void Invoice::RecalcInvoice(KavettaM &w) {
-    if (openObject(w.KVGui.stabInvoices) < 0) return message(w, 3002);
-    finishTyping(w.KVGui);
-    InvoiceRecord invoice = readPage(w.KVGui);
-    const auto question = finish(w, invoice);
-    if (question && question->place != w.KVGui.txtInvoiceViewer) ask(w, *question);
+    const Ui_Kavetta &gui = w.KVGui;
+    if (openObject(gui.stabInvoices) < 0) return message(w, 3002);
+    finishTyping(gui);
+    if (!saveFirst(w, {openObject(gui.txtCreateInvoiceTemplate)})) return;
+    const auto makeAnew = [&w, &gui] {
+        const QVariant issued = gui.txtInvoiceViewer->property(Issued);
+        if (wasIssued(gui)) gui.txtInvoiceViewer->setProperty(Issued, QStringList());
+        InvoiceRecord invoice = readPage(gui);
+        const auto question = finish(w, invoice);
+        if (question) gui.txtInvoiceViewer->setProperty(Issued, issued);
+        return question;
+    };
+    const auto question = makeAnew();
+    if (!question && wasIssued(gui)) setChanged(gui.stabInvoices, makeAnew);
+    // Without a template, there still are the amounts.
+    if (question && (wasIssued(gui) || question->place != gui.txtInvoiceViewer)) askThere(w, *question);
 }
 
 void Invoice::SaveInvoice(KavettaM &w) {
@@ -443,16 +509,12 @@ void KavettaM::on_btnCreateInvoiceNext_clicked(bool) {
 void KavettaM::on_btnInvoiceDelete_clicked(bool) { deleteShown(*this, KVGui.stabInvoices); }
 
 void KavettaM::on_btnInvoiceMailTo_clicked(bool) {
-    if (!databaseIsOpen(*this) || !isComplete(*this) || !Saves->saveNow(KVGui.stabInvoices)) return;
+    if (!databaseIsOpen(*this) || !finished(*this)) return;
     const int invoice = openObject(KVGui.stabInvoices);
-    const QString number = KVGui.txtCreateInvoiceID->text();
-    QTextCursor all = KVGui.txtInvoiceViewer->textCursor();
-    all.clearSelection();  // or only that would be printed
-    KVGui.txtInvoiceViewer->setTextCursor(all);
-    const QByteArray pdf = PDF::Render(*KVGui.txtInvoiceViewer, QPageSize::A4, number);
+    const QString number = KVGui.txtCreateInvoiceID->text(), file = pdfName(number);
+    const QByteArray pdf = pdfOf(KVGui);
     const QString introduction = KVGui.txtCreateInvoiceIntroText->toHtml();
     const QVector<Address> customer = readAddresses(ComboBox2List(KVGui.cbxCreateInvoiceFor));
-    const QString file = QString(number).replace('/', '_').replace('\\', '_') + ".pdf";
     const int mail = Mail::CreateNewEmail(*this, {.subject = "New invoice " + number,
                                                   .to = customer,
                                                   .parent = invoice,

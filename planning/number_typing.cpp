@@ -22,7 +22,7 @@ std::optional<Question> questionAbout(QLineEdit *field, Typed as) {
     return Question{field, GetMsgHTML(3352).replace("_Number_", number->text)};
 }
 
-void ask(KavettaM &w, const Question &question) {
+void askThere(KavettaM &w, const Question &question) {
     writeIn(w, question.place);
     messageHtml(w, question.html);
 }

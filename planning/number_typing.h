@@ -20,4 +20,4 @@ struct Question {
 };
 // Whether it is a number at all, and which one he means. What he didn't type here was clear before.
 std::optional<Question> questionAbout(QLineEdit *number, Typed as = Typed::Amount);
-void ask(KavettaM &w, const Question &question);
+void askThere(KavettaM &w, const Question &question);

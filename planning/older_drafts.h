@@ -1,10 +1,13 @@
 #pragma once
 
-#include <QString>
 #include <functional>
 
+#include "core/database.h"
+
 class KavettaM;
-class Row;
+
+// The mails about an object that can still be changed, each with its file of that name: MailObj and binObj
+QVector<Row> unsentMails(KavettaM &w, int DBID, const QString &file);
 
 // Of the mails about an object that were not sent, only the newest tells what holds. Older ones with a file of that
 // name go. Those that the user has worked on stay, by another name.

@@ -1,4 +1,5 @@
 #include <QBuffer>
+#include <QClipboard>
 #include <QProcess>
 
 #include "core/invoice.h"
@@ -34,6 +35,100 @@ class Invoices : public QObject, protected Program {
     }
 
 private slots:
+    // From the first number to the customer's PDF, with what happens to people in a hurry
+    void onlyARightInvoiceLeaves() {
+        start();
+        Database file = db();
+        for (const char *name : {"Ben", "Carl"}) {
+            const QString address = QString(name).toLower() + "@example.org";
+            AddContact(file, {.NickName = name, .MailAddress = address, .Notes = QByteArray("[Road of ") + name + "]"});
+        }
+        const Object page = useTemplate("Our invoice");
+        const QString cells = "<td>_Desc%1_</td><td>_Units%1_ pc.</td><td>_BasePrice%1_ EUR</td>";
+        const auto writeTemplate = [&](const QString &bank) {
+            QString html = "<p>_ContactData_</p><p>_CrDate_</p><table><tr>";
+            for (int line = 1; line <= 4; ++line) html += cells.arg(line) + "</tr><tr>";
+            file.update("DocObj", {"docID", page.id},
+                        {{"docData", html + "</tr></table><p>Total _InvoiceTotal_</p><p>" + bank + "</p>"}});
+        };
+        writeTemplate("First bank");
+        const auto refused = [&](QAbstractButton *button, const QString &reason) {
+            DialogAnswers answers({"ok"});
+            button->click();
+            QVERIFY2(answers.said.value(0).contains(reason), qPrintable(answers.said.value(0)));
+        };
+        const auto paste = [](QLineEdit *field, const char *text) {
+            QApplication::clipboard()->setText(text);
+            field->selectAll();
+            field->paste();
+        };
+        const auto newestPDF = [&] {
+            return textOf(file.value("select binData from binObj where binDisplayName like '%.pdf' order by binID desc")
+                              .toByteArray())
+                .simplified();
+        };
+
+        gui().btnCreateNewInvoice->click();
+        gui().txtCreateInvoiceFor->setText("Ben, ben@example.org");
+        gui().txtCreateInvoiceDesc_1->setPlainText("Discount");
+        QTest::keyClicks(gui().txtCreateInvoiceUnits_1, "10");
+        QTest::keyClicks(gui().txtCreateInvoicePricePerUnit_1, "-0.125");
+        QTest::keyClicks(gui().txtCreateInvoiceVAT_1, "19 %");
+        gui().txtCreateInvoiceDesc_2->setPlainText("Banner");
+        paste(gui().txtCreateInvoicePricePerUnit_2, "1'250.00 €\n");
+        QTest::keyClicks(gui().txtCreateInvoiceVAT_2, "19");
+        for (QAbstractButton *button : std::initializer_list<QAbstractButton *>{
+                 gui().btnSaveInvoice, gui().btnInvoiceMailTo, gui().btnPDFGenerate})
+            refused(button, "no units");
+        QCOMPARE(w().focusWidget(), gui().txtCreateInvoiceUnits_2);
+        paste(gui().txtCreateInvoiceUnits_2, "1/4");
+        refused(gui().btnSaveInvoice, "“1/4” is not a number");
+        paste(gui().txtCreateInvoiceUnits_2, "1");
+
+        for (QWidget *tab : {gui().stabInvoiceHead, gui().stabInvoiceLines, gui().stabInvoiceView}) {
+            gui().stabInvoices->setCurrentWidget(tab);
+            gui().btnPDFGenerate->click();
+            const QString day = QLocale::c().toString(QDate::currentDate(), "d MMM yyyy");
+            QCOMPARE(newestPDF(), "Road of Ben " + day +
+                                      " Discount 10 pc. -1.25 EUR Banner 1 pc. 1250.00 EUR Total 1486.01 First bank");
+        }
+
+        gui().txtCreateInvoiceFor->setText("Karl Meier");
+        refused(gui().btnInvoiceMailTo, "Karl Meier");
+        {
+            DialogAnswers answers({"save", "ok"});
+            gui().btnCreateNewInvoice->click();
+        }
+        gui().txtCreateInvoiceFor->clear();
+        QCOMPARE(file.value("select count(*) from MailObj").toInt(), 0);
+        gui().btnInvoiceMailTo->click();
+        QCOMPARE(gui().cbxEmailSendTo->currentText(), "Ben");
+
+        // What is corrected now goes out with the mail that was begun.
+        gui().txtCreateInvoiceFor->setText("Carl, carl@example.org");
+        paste(gui().txtCreateInvoiceUnits_2, "7");
+        gui().btnSaveInvoice->click();
+        QVERIFY2(newestPDF().contains("Road of Carl") && newestPDF().contains("10411.01"), qPrintable(newestPDF()));
+        QCOMPARE(gui().cbxEmailSendTo->currentText(), "Carl");
+        writeTemplate("Second bank");
+        gui().btnRecalcInvoice->click();
+        QVERIFY(gui().txtInvoiceViewer->toPlainText().contains("Second bank") && isChanged(w(), gui().stabInvoices));
+        QVERIFY(newestPDF().contains("First bank"));
+        gui().btnSaveInvoice->click();
+        QVERIFY(newestPDF().contains("Second bank"));
+
+        // The next month's
+        useTemplate("New bank");
+        file.run("update MailContacts set mcNotes='[New Road]' where mcNickName='Carl'");
+        gui().tvKavetta->goTo(gui().tvKavetta->find(openObject(gui().stabInvoices)));
+        gui().actionCopy->trigger();
+        gui().actionPaste->trigger();
+        gui().actionView->trigger();
+        QCOMPARE(gui().txtCreateInvoiceTemplate->text(), "New bank");
+        QCOMPARE(gui().txtCreateInvoiceContactData->toPlainText(), "New Road");
+        QCOMPARE(gui().txtCreateInvoiceUnits_2->text(), "7");
+    }
+
     void aDefaultPriceWithACommaIsCalculated() {
         start();
         gui().txtDefaultPPU->setText("12,50");
