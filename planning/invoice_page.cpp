@@ -56,17 +56,20 @@ std::optional<Question> questionAboutNumbers(const Ui_Kavetta &gui) {
 }
 
 // Of the whole invoice: the first thing that it lacks to be right. What was forgotten is paid by the one who wrote it:
-// a tax, and a line without units, which doesn't count.
+// a tax, and a line without price or units, which doesn't count.
 std::optional<Question> questionAbout(KavettaM &w) {
     if (const auto question = questionAboutNumbers(w.KVGui)) return question;
     Database db(w.DBName);
-    const QString usualPrice = readInvoiceDefaults(db).price;  // stands in unused lines, too
+    const InvoiceDefaults usual = readInvoiceDefaults(db);  // they stand in unused lines, too
     for (const LineFields &line : lineFields(w.KVGui)) {
-        const QString price = line.price->text();
-        if (price.isEmpty()) continue;
-        const bool isUsed = price != usualPrice || !line.description->document()->isEmpty();
-        if (line.units->text().isEmpty() && isUsed) return Question{line.units, GetMsgHTML(4504)};
-        if (!line.units->text().isEmpty() && line.VAT->text().isEmpty()) return Question{line.VAT, GetMsgHTML(4500)};
+        const QString price = line.price->text(), units = line.units->text();
+        const bool hasWords = !line.description->document()->isEmpty();
+        if (units.isEmpty() && !price.isEmpty() && (hasWords || price != usual.price))
+            return Question{line.units, GetMsgHTML(4504)};
+        if (price.isEmpty() && !units.isEmpty() && (hasWords || units != usual.units))
+            return Question{line.price, GetMsgHTML(4506)};
+        if (!price.isEmpty() && !units.isEmpty() && line.VAT->text().isEmpty())
+            return Question{line.VAT, GetMsgHTML(4500)};
     }
     return {};
 }

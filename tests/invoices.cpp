@@ -205,15 +205,24 @@ private slots:
         QCOMPARE(wordsOf(unsavedWords(w(), gui().stabInvoices)), "Customer's reference: A1\nPaint; 3; 12.50\nBrush; 7");
     }
 
-    void aForgottenTaxIsAskedFor() {
+    void whatWasForgottenIsAskedFor() {
         start();
+        Database file = db();
+        saveInvoiceDefaults(file, {.units = "1"});  // of unused lines, nobody is asked about the price
         gui().btnCreateNewInvoice->click();
-        gui().txtCreateInvoicePricePerUnit_2->setText("12.50");
-        gui().txtCreateInvoiceUnits_2->setText("1");
-        DialogAnswers answers({"ok"});
+        const QVector<std::pair<QLineEdit *, QString>> forgotten = {{gui().txtCreateInvoicePricePerUnit_2, "12.50"},
+                                                                    {gui().txtCreateInvoiceUnits_2, "3"},
+                                                                    {gui().txtCreateInvoiceVAT_2, "0"}};
+        gui().txtCreateInvoiceDesc_2->setPlainText("Banner");
+        for (const auto &[field, value] : forgotten) {
+            if (field == gui().txtCreateInvoiceUnits_2) field->clear();
+            DialogAnswers answers({"ok"});
+            gui().btnRecalcInvoice->click();
+            QCOMPARE(w().focusWidget(), field);
+            field->setText(value);
+        }
         gui().btnRecalcInvoice->click();
-        QVERIFY(answers.said.value(0).contains("VAT"));
-        QCOMPARE(gui().txtCreateInvoiceVAT_2->window()->focusWidget(), gui().txtCreateInvoiceVAT_2);
+        QCOMPARE(gui().txtCreateInvoiceTotal->text(), "37.50");
     }
 
     void aTemplateAloneIsNoInvoice() {
