@@ -230,16 +230,18 @@ bool preview(KavettaM &w, const InvoiceRecord &invoice) {
     return look.has_value();
 }
 
-// Calculates it, and shows the finished page. Gives what it lacks for that.
+// Calculates it, and shows the finished page. Gives what it lacks for that; one that was issued lacks nothing.
 std::optional<Question> finish(KavettaM &w, InvoiceRecord &invoice) {
-    if (const auto question = isAsIssued(w.KVGui) ? std::nullopt : questionAbout(w)) return question;
+    const bool isIssued = isAsIssued(w.KVGui);
+    if (const auto question = isIssued ? std::nullopt : questionAbout(w)) return question;
+    std::optional<Question> question;
     try {
         calculate(invoice);
-    } catch (const Failure &tooLarge) {
-        showAmounts(w.KVGui, invoice);  // as far as it came
-        return Question{w.KVGui.stabInvoiceLines, tooLarge.html};
+    } catch (const Failure &tooLarge) {  // it has come as far as it could
+        if (!isIssued) question = Question{w.KVGui.stabInvoiceLines, tooLarge.html};
     }
     showAmounts(w.KVGui, invoice);
+    if (question) return question;
     QTextCursor all = w.KVGui.txtInvoiceViewer->textCursor();
     all.clearSelection();  // or only that would be printed
     w.KVGui.txtInvoiceViewer->setTextCursor(all);

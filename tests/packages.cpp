@@ -166,6 +166,10 @@ void Packages::aPartOfTheTreeTravels() {
     gui().actionView->trigger();
     QVERIFY(gui().txtInvoiceViewer->isVisible());
     QCOMPARE(gui().txtInvoiceViewer->toPlainText(), "Please pay 12.50");
+    gui().btnPDFGenerate->click();
+    QCOMPARE(
+        textOf(read("select binData from binObj where binID=:id", item("No. 7")->child(0)).toByteArray()).trimmed(),
+        "Please pay 12.50");
 }
 
 void Packages::receivedPackagesCanBeChanged() {
