@@ -210,6 +210,18 @@ static void fillLinks(QTextDocument &document, const QMap<QString, TemplateValue
     }
 }
 
+// The lines of an address stand together, and where the template has its name.
+static void standAs(const QTextBlockFormat &paragraph, const QTextBlock &first, const QTextBlock &last) {
+    for (QTextBlock block = first; block.isValid(); block = block.next()) {
+        QTextBlockFormat format = paragraph;
+        format.merge(block.blockFormat());
+        format.setTopMargin(block == first ? paragraph.topMargin() : 0);
+        format.setBottomMargin(block == last ? paragraph.bottomMargin() : 0);
+        QTextCursor(block).setBlockFormat(format);
+        if (block == last) return;
+    }
+}
+
 void fillTemplate(QTextDocument &document, const QMap<QString, TemplateValue> &values) {
     removeUnusedLines(document, values);
     fillLinks(document, values);
@@ -221,10 +233,14 @@ void fillTemplate(QTextDocument &document, const QMap<QString, TemplateValue> &v
         }
         const QTextCharFormat look = name.charFormat();
         name.removeSelectedText();
-        if (value->formatted)
+        if (value->formatted) {
+            const QTextBlockFormat paragraph = name.blockFormat();
+            const int begin = name.position();
             name.insertFragment(over(look, *value->formatted));
-        else
+            standAs(paragraph, document.findBlock(begin), name.block());
+        } else {
             name.insertText(value->text, look);
+        }
         name = document.find(placeholder, name.position());
     }
 }

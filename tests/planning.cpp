@@ -1,3 +1,4 @@
+#include <QTextBlock>
 #include <QTextCursor>
 #include <QTextDocument>
 #include <QtTest>
@@ -560,12 +561,14 @@ private slots:
 
     void aTemplateTakesValuesAsTheyAre() {
         QTextDocument address, page;
-        address.setHtml("<b>Ann</b><br>Main Street");
-        page.setHtml("<p>_ContactData_</p><p>__Desc1_: <i>_InvoiceTotal_</i> _Unknown_</p>");
+        address.setHtml("<p>To</p><p><b>Ann</b></p><p>Main Street</p>");
+        page.setHtml("<p align=right>_ContactData_</p><p>__Desc1_: <i>_InvoiceTotal_</i> _Unknown_</p>");
         fillTemplate(page, {{"_ContactData_", {{}, &address}},
                             {"_Desc1_", {"a < b, _InvoiceTotal_\nand more"}},
                             {"_InvoiceTotal_", {"35.70"}}});
-        QCOMPARE(page.toPlainText(), "Ann\nMain Street\n_a < b, _InvoiceTotal_\nand more: 35.70 _Unknown_");
+        QCOMPARE(page.toPlainText(), "To\nAnn\nMain Street\n_a < b, _InvoiceTotal_\nand more: 35.70 _Unknown_");
+        const QTextBlockFormat inner = page.findBlockByNumber(1).blockFormat();
+        QVERIFY(inner.alignment().testFlag(Qt::AlignRight) && inner.topMargin() + inner.bottomMargin() == 0);
         QTextDocument lines;
         lines.setHtml("<table><tr><td>Tea</td></tr></table><p>_Desc2_: _Units2_</p>");
         fillTemplate(lines, {{"_Desc2_", {}}, {"_Units2_", {}}});
