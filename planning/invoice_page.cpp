@@ -234,14 +234,13 @@ bool preview(KavettaM &w, const InvoiceRecord &invoice) {
 std::optional<Question> finish(KavettaM &w, InvoiceRecord &invoice) {
     const bool isIssued = isAsIssued(w.KVGui);
     if (const auto question = isIssued ? std::nullopt : questionAbout(w)) return question;
-    std::optional<Question> question;
     try {
         calculate(invoice);
-    } catch (const Failure &tooLarge) {  // it has come as far as it could
-        if (!isIssued) question = Question{w.KVGui.stabInvoiceLines, tooLarge.html};
+    } catch (const Failure &tooLarge) {
+        showAmounts(w.KVGui, invoice);  // as far as it came
+        if (!isIssued) return Question{w.KVGui.stabInvoiceLines, tooLarge.html};
     }
     showAmounts(w.KVGui, invoice);
-    if (question) return question;
     QTextCursor all = w.KVGui.txtInvoiceViewer->textCursor();
     all.clearSelection();  // or only that would be printed
     w.KVGui.txtInvoiceViewer->setTextCursor(all);
@@ -353,12 +352,13 @@ int save(KavettaM &w, int DBID) {
     }
     const auto question = finish(w, invoice);
     if (question && wasIssued(gui)) return askThere(w, *question), 0;
-    const QVector<Row> mails = question ? QVector<Row>() : unsentMails(w, DBID, pdfName(invoice.invInvoiceID));
+    const bool isFinished = !question && (wasIssued(gui) || !invoice.invForMailID.isEmpty());
+    const QVector<Row> mails = isFinished ? unsentMails(w, DBID, pdfName(invoice.invInvoiceID)) : QVector<Row>();
     const QByteArray pdf = mails.isEmpty() ? QByteArray() : pdfOf(gui);
     Database db(w.DBName);
     QVector<Copy> pictures;
     db.transaction([&] {
-        if (!question) {  // its template may go, with the pictures
+        if (isFinished) {  // its template may go, with the pictures
             const OwnText page = withOwnPictures(db, DBID, gui.txtInvoiceViewer->toHtml());
             invoice.invHTMLBody = page.html;
             pictures = page.pictures;
@@ -372,7 +372,7 @@ int save(KavettaM &w, int DBID) {
     });
     showCopies(w, pictures);
     gui.cbxCreateInvoiceFor->setItemData(0, invoice.invForMailID, TypeRole);
-    gui.txtInvoiceViewer->setProperty(Issued, question ? QVariant() : contents(invoice));
+    gui.txtInvoiceViewer->setProperty(Issued, isFinished ? contents(invoice) : QVariant());
     return DBID;
 }
 

@@ -230,6 +230,12 @@ private slots:
         Database file = db();
         const Object page = useTemplate("Our invoice");
         gui().btnCreateNewInvoice->click();
+        QVERIFY(savePage(w(), gui().stabInvoices));
+        {  // nor one that goes to nobody, though it could be saved
+            DialogAnswers answers({"ok"});
+            gui().btnInvoiceMailTo->click();
+            QVERIFY(answers.said.value(0).contains("recipient"));
+        }
         gui().txtCreateInvoiceFor->setText("Bob, bob@example.org");
         QTest::keyClick(gui().txtCreateInvoiceFor, Qt::Key_Return);
         gui().btnSaveInvoice->click();
@@ -285,6 +291,7 @@ private slots:
         Database file = db();
         const Object page = useTemplate("Our invoice");
         gui().btnCreateNewInvoice->click();
+        gui().txtCreateInvoiceFor->setText("bob@example.org");
         QVERIFY(turnTo(w(), gui().stabDocEdit, page.id));
         gui().txtDocEditor->append("Our new bank");
         {
