@@ -32,7 +32,7 @@ static QString inPlainSigns(const QString &typed) {
 }
 
 std::optional<TypedNumber> readNumber(const QString &typed, Typed as) {
-    static const QString money = " *(?:[A-Z]{0,3}\\p{Sc}|[A-Z]{3}|Euro|Fr\\.?|Rs\\.?)? *",
+    static const QString money = " *+(?:[A-Z]{0,3}\\p{Sc}|[A-Z]{3}|Euro|Fr\\.?|Rs\\.?)? *+",
                          inThrees = "([1-9]\\d{0,2}([., '])\\d{3}(?:\\3\\d{3})*)",
                          asInIndia = "([1-9]\\d?(?:(,)\\d\\d)+,\\d{3})", decimals = "(?:(?!\\3)[.,](\\d*|-+))?",
                          power = "([eE][+-]?\\d{1,6})?";
