@@ -22,8 +22,9 @@ void rememberOwn(KavettaM &w, const QUrl &address);  // made here, so that he is
 QString shownSite(const QUrl &address);
 
 std::array<QWebEngineView *, 4> webViews(const Ui_Kavetta &gui);
-void prepareWebViews(const Ui_Kavetta &gui);
+void prepareWebViews(KavettaM &w);
 // In the current web view, with the user's settings
 void showOnWebPage(KavettaM &w, const QUrl &address, Whose words);
-void applyWebSettings(KavettaM &w);        // to all four
-void forgetVisits(const Ui_Kavetta &gui);  // cache, visited links and cookies
+void applyWebSettings(KavettaM &w);  // to all four
+// Closes the pages and deletes cache, visited links, cookies and what pages have stored.
+void forgetVisits(const Ui_Kavetta &gui);

@@ -3,16 +3,20 @@
 #include <QClipboard>
 #include <QDesktopServices>
 #include <QDir>
+#include <QDirIterator>
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QRegularExpression>
+#include <QStatusBar>
 #include <QTemporaryDir>
+#include <QTimer>
 #include <QWebEngineCookieStore>
 #include <QWebEngineProfile>
 #include <QWebEngineScript>
 #include <QWebEngineSettings>
 #include <QWebEngineView>
 
+#include "core/background.h"
 #include "core/trust.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
@@ -38,22 +42,55 @@ static void nameTab(const Ui_Kavetta &gui, int tab) {
     gui.stabWeb->setTabText(tab, site.isEmpty() ? GetMsgText(3500).arg(tab + 1) : site);
 }
 
-// Without folders to write in, the web engine may keep the program from ending.
-static void findRoom(QWebEngineProfile *profile) {
-    const auto isWritable = [](const QString &folder) {
-        return QDir().mkpath(folder) && QFileInfo(folder).isWritable();
+// Pages store whatever they like. So each run has a folder of its own for that, which goes with it, and those of runs
+// that were killed go now.
+static QString folderOfPages(const QWebEngineProfile &profile) {
+    const auto make = [&] {
+        const QDir all = QFileInfo(profile.persistentStoragePath()).dir();
+        const qint64 own = QCoreApplication::applicationPid();
+        // Earlier versions had one folder for all.
+        for (const QString &run : all.entryList({"[0-9]*-??????", "Default"}, QDir::Dirs | QDir::NoSymLinks))
+            if (const qint64 process = run.section('-', 0, 0).toLongLong(); process == own || !isRunning(process))
+                QDir(all.filePath(run)).removeRecursively();
+        all.mkpath(".");
+        auto folder = std::make_unique<QTemporaryDir>(all.filePath(QString::number(own) + "-XXXXXX"));
+        // Without room to write, the web engine may keep the program from ending.
+        return folder->isValid() ? std::move(folder) : std::make_unique<QTemporaryDir>();
     };
-    const QString kept = profile->persistentStoragePath();
-    if (isWritable(kept) && isWritable(profile->cachePath()))  // the engine lets everybody read what was visited
-        return void(QFile::setPermissions(kept, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner));
-    static const QTemporaryDir folder;
-    profile->setPersistentStoragePath(folder.filePath("storage"));
-    profile->setCachePath(folder.filePath("cache"));
+    static const auto folder = make();
+    return folder->path();
 }
 
-void prepareWebViews(const Ui_Kavetta &gui) {
+static QDir storedByPages(const Ui_Kavetta &gui) { return gui.wkit1->page()->profile()->persistentStoragePath(); }
+
+static void removeStored(const Ui_Kavetta &gui) {
+    const QDir stored = storedByPages(gui);
+    for (const QString &name : stored.entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot)) {
+        if (name.startsWith("Cookies")) continue;  // the engine deletes them itself, and needs the file
+        if (!QFile::remove(stored.filePath(name))) QDir(stored.filePath(name)).removeRecursively();
+    }
+}
+
+// The engine would let them fill more than half of the disk.
+static void limitStored(KavettaM &w) {
+    const qint64 most = 300'000'000;
+    qint64 size = 0;
+    QDirIterator files(storedByPages(w.KVGui).path(), QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
+    while (files.hasNext()) files.next(), size += files.fileInfo().size();
+    if (size < most) return;
+    forgetVisits(w.KVGui);
+    w.statusBar()->showMessage("The web pages were closed, as they had stored too much on this computer.", 20000);
+}
+
+void prepareWebViews(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
     QWebEngineProfile *profile = QWebEngineProfile::defaultProfile();
-    findRoom(profile);
+    const QDir folder = folderOfPages(*profile);
+    profile->setPersistentStoragePath(folder.filePath("storage"));
+    profile->setCachePath(folder.filePath("cache"));
+    auto *look = new QTimer(&w);
+    QObject::connect(look, &QTimer::timeout, &w, [&w] { limitStored(w); });
+    look->start(5000);
     gui.stabWeb->setElideMode(Qt::ElideLeft);  // the end of a site's name tells whose it is
     // A page that was saved is a stranger's, wherever it lies: it would read the user's files and send them out.
     profile->settings()->setAttribute(QWebEngineSettings::LocalContentCanAccessFileUrls, false);
@@ -206,7 +243,11 @@ void KavettaM::on_actionWebToggleBrowsingMode_triggered(bool) {
 }
 
 void forgetVisits(const Ui_Kavetta &gui) {
-    QWebEngineProfile *profile = gui.wkit1->page()->profile();  // that of all four
+    for (QWebEngineView *view : webViews(gui))
+        if (isWebAddress(view->url()) || view->url().isLocalFile()) static_cast<WebPage *>(view->page())->close();
+    removeStored(gui);
+    QTimer::singleShot(3000, gui.stabWeb, [&gui] { removeStored(gui); });  // what they had open until then
+    QWebEngineProfile *profile = gui.wkit1->page()->profile();             // that of all four
     profile->clearHttpCache();
     profile->clearAllVisitedLinks();
     profile->cookieStore()->deleteAllCookies();

@@ -272,7 +272,7 @@ KavettaM::KavettaM() {
     SetLang(*this);
     setIcons(this);
     for (QLineEdit *password : {KVGui.txtPasswdPrivate, KVGui.txtPasswdPublic}) letShow(password);
-    prepareWebViews(KVGui);
+    prepareWebViews(*this);
     setTexts(*this);
     for (auto *editor : findChildren<QTextEdit *>()) {
         prepareEditor(editor);

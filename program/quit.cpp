@@ -1,6 +1,5 @@
 #include <QApplication>
 #include <QCloseEvent>
-#include <QWebEngineView>
 
 #include "core/paths.h"
 #include "editor/dont_forget.h"
@@ -29,11 +28,6 @@ static bool leavesOpenFiles(KavettaM &w) {
     QStringList names;
     for (const QString &name : openElsewhere()) names << name.toHtmlEscaped();
     return names.isEmpty() || endAllTheSame(w, GetMsgHTML(4252) + firstLines(names));
-}
-
-static void clearWeb(const Ui_Kavetta &gui) {
-    for (QWebEngineView *view : webViews(gui)) view->load(QUrl("about:blank"));
-    forgetVisits(gui);
 }
 
 // Saves all and ends the program. False when it has to go on: nothing was stopped then.
@@ -76,7 +70,7 @@ static bool SaveAndQuit(KavettaM &w) {
     for (QTimer *timer : {&w.WatchDirTimer, &w.TreePreviewTimer, &w.PlayListTimer, &w.VLCTimer, &w.SlideShowTimer})
         timer->stop();
     if (w.flgVLCFound) w.VLCPlayer->stop();
-    clearWeb(w.KVGui);
+    forgetVisits(w.KVGui);
     w.RemoveTempFiles();
     QApplication::quit();
     return true;

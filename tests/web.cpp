@@ -36,6 +36,7 @@ private slots:
     void boxesWithoutEndAreSilenced();
     void aSiteMayWantALogin();
     void whoHasLoggedInGetsHisFiles();
+    void whatPagesStoreGoesWithTheCache();
     void aPageIsPrintedBeforeItGoes();
     void whoQuitsMayGiveADownloadUp();
     void failuresLeaveNothingBehind_data();
@@ -407,6 +408,25 @@ void Web::whoHasLoggedInGetsHisFiles() {
     write("8.bin", QByteArray(6543, 'x'));
     load("to/http://other.example/8.bin");
     QTRY_COMPARE_WITH_TIMEOUT(db().value("select count(*) from binObj where binSize = 6543"), QVariant(1), 15000);
+}
+
+void Web::whatPagesStoreGoesWithTheCache() {
+    write("visits.html",
+          "<script>const stored = indexedDB.open('visits'); stored.onupgradeneeded = () => "
+          "stored.result.createObjectStore('all', {autoIncrement: true}); stored.onsuccess = () => { const all = "
+          "stored.result.transaction('all', 'readwrite').objectStore('all'); all.add(1); all.count().onsuccess = "
+          "count => document.title = 'Visit ' + count.target.result }</script>");
+    goOnline();
+    const auto visit = [this](const QString &title) {
+        load("visits.html");
+        QTRY_COMPARE_WITH_TIMEOUT(gui().wkit1->title(), title, 15000);
+    };
+    visit("Visit 1");
+    visit("Visit 2");
+    DialogAnswers answers({"ok"});
+    gui().actionWebClearLocalCache->trigger();
+    QTest::qWait(4000);  // the engine keeps it open for a while
+    visit("Visit 1");
 }
 
 void Web::aPageIsPrintedBeforeItGoes() {

@@ -23,7 +23,6 @@ void InternetMgr::SetProxy(KavettaM &w) {
 
 // Whether the web can be reached or not: a computer often finds its network later, and a server at home needs none.
 static void setUpWebViews(KavettaM &w) {
-    forgetVisits(w.KVGui);
     QObject::connect(w.KVGui.wkit1->page()->profile(), &QWebEngineProfile::downloadRequested, &w,
                      [&w](QWebEngineDownloadItem *item) { guard(w, [&] { w.WebDownloadSC(item); }); });
     w.flgWebJS = w.flgWebLoadIcons = true;
