@@ -66,8 +66,10 @@ QVector<Object> belongingsOf(Database &db, const QVector<Object> &objects) {
     if (!mails.isEmpty()) {
         const QString these = idSet(db, "Mails", mails);
         add(files, files.owner + " in " + these);
-        // Voice messages are often stored as if nobody owned them, but hang below their mail.
-        add(tracks, QString("%1 in %2 or %1 = %3 and toID in (select tiID from TreeItems where tiBelongsToID in %2)")
+        // Voice messages are often stored as if nobody owned them. They hang below their mail and are as old; what the
+        // user has put there is his.
+        add(tracks, QString("%1 in %2 or %1 = %3 and (toID, toCrDate) in (select tiID, moDateReceived from TreeItems "
+                            "join MailObj on moID = tiBelongsToID where moID in %2)")
                         .arg(tracks.owner, these)
                         .arg(Root::Tracks));
     }

@@ -75,8 +75,9 @@ void Mail::attach(KavettaM &w, int DBID) {
     mail->setExpanded(true);
     if (type == Entry::Email) return addMail(w, DBID, letter);
     if (kindOf(type).table == "DocObj") return Doc::GetDocDataForMailEdit(w, DBID);
-    const QTreeWidgetItem *file = KVTree::TreeViewNodeSearchByID(w, DBID);
-    if (file && file->parent() != mail) CopyObject(w, mail, DBID, name, type);  // what was dropped is there already
+    Database db(w.DBName);
+    const bool isThere = valueOf(db, kindOf(type), DBID, kindOf(type).owner) == letter;  // it was dropped on the page
+    if (!isThere) CopyObject(w, mail, DBID, name, type);
     w.statusBar()->showMessage(GetMsgText(3254).replace("_Name_", name), 8000);
 }
 

@@ -23,6 +23,7 @@
 #include "tests/window.h"
 #include "tree/objects.h"
 #include "tree/place.h"
+#include "tree/removal.h"
 #include "tree/stored_tree.h"
 #include "tree/tree.h"
 
@@ -502,11 +503,14 @@ void Mails::forwardsOnceToWhoIsPicked() {
     showNew(w(), bob, {});
     DB::ReadInMailContacts(w());
     const int mail = receive("ann@example.org", "Holiday", "<p>We are going to the sea.</p>", "2024_Mar_07_09:05");
-    {  // a voice message, as the mail program stores it
+    {  // a voice message, as the mail program stores it, and what the user has filed there
         Database database = db();
-        const Object voice = addObject(database, mail, 400, "Hello",
-                                       {{"toBelongsToID", Root::Tracks}, {"toFormat", "audio/mpeg,mp3,400,0"}});
-        showNew(w(), voice, {});
+        for (const auto &[name, date] : {std::pair("Hello", "2024_Mar_07_09:05"), {"My diary", "2024_Mar_08_10:00"}})
+            showNew(
+                w(),
+                addObject(database, mail, 400, name,
+                          {{"toBelongsToID", Root::Tracks}, {"toFormat", "audio/mpeg,mp3,400,0"}, {"toCrDate", date}}),
+                {});
     }
     KVTree::SaveTreeWidget(w());
     view(mail);
@@ -526,6 +530,10 @@ void Mails::forwardsOnceToWhoIsPicked() {
     view(receive("ann@example.org", "Another one", "<p>For you alone.</p>", "2024_Mar_08_09:05"));
     QCOMPARE(to->text(), QString());
     QCOMPARE(db().value("select toDisplayName from TrackObj where toBelongsToID=:id", {{"id", copy}}), "Hello");
+    gui().tvKavetta->goTo(gui().tvKavetta->find(mail));
+    DialogAnswers answers({"cancel"});
+    KVObject::DeleteObj(w());
+    QVERIFY(answers.said[0].contains("My diary") && !answers.said[0].contains("Hello"));
 }
 
 void Mails::knowsPeopleByName() {

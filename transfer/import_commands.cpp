@@ -34,12 +34,17 @@ QString existingPath(const QString &path) {
     return QFileInfo::exists(other) ? other : path;
 }
 
-// What a folder's import brings in stays with the roots; all else belongs to the item that it was imported into. A mail
-// takes a film along only as a file like any other.
-Object store(Database &db, const FileToRead &file, int parent, bool isOwned, bool isMail) {
+bool isBeingWritten(Database &db, int mail) {
+    const QString status = valueOf(db, kindOf(Entry::Email), mail, "moMStatus").toString();
+    return status != "R" && status != "S";
+}
+
+// What a folder's import brings in, or what is filed under a mail that came or went, stays with the roots; all else
+// belongs to the item that it was imported into. A letter takes a film along only as a file like any other.
+Object store(Database &db, const FileToRead &file, int parent, bool isOwned, bool isLetter) {
     // By the type: a list of stations is called audio too, but is a file like any other.
     const int type = GetFormatType(GetFileExtension(QFileInfo(file.path).fileName()).remove('.')).EntryType;
-    if (isMovie(type) && !isMail) return ImportVideoTrack(db, file, parent);
+    if (isMovie(type) && !isLetter) return ImportVideoTrack(db, file, parent);
     return isTrack(type) ? ImportAudioTrack(db, file, parent, isOwned ? parent : int(Root::Tracks))
                          : ImportImageFile(db, file, parent, isOwned ? parent : int(Root::Images));
 }
@@ -99,12 +104,13 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
                 throw Refused("This is a folder. The menu's \"Import folder\" takes it with all that is in it.");
             const int place = places.value(QFileInfo(given).suffix(), parent);
             const QTreeWidgetItem *into = KVGui.tvKavetta->find(place);
-            const bool isMail = into && itemType(into) == Entry::Email;
+            const bool isMail = into && itemType(into) == Entry::Email, isLetter = isMail && isBeingWritten(db, place);
             const auto addFiles = Encrypt::filesFor(*this, place);
             const FileToRead toRead(path, !FilesFromWatchDir.contains(path));
             const auto add = [&](Database &db) {
                 addFiles(db, [&] {
-                    together << StoredFile{store(db, toRead, place, !flgImportDirIsRunning, isMail), given, path};
+                    together << StoredFile{
+                        store(db, toRead, place, !flgImportDirIsRunning && isMail == isLetter, isLetter), given, path};
                 });
             };
             if (db.isChanging()) return add(db);  // with other small ones
