@@ -15,13 +15,16 @@ public:
             QTcpSocket *peer = nextPendingConnection();
             connect(peer, &QTcpSocket::readyRead, peer, [=, this] {
                 asked += peer->readAll();
-                if (asked.endsWith("\r\n\r\n")) peer->write(begin);
-            });
-            connect(peer, &QTcpSocket::bytesWritten, peer, [=, this](qint64 count) {
-                sent += count;
-                if (sent < 1 << 30) peer->write(QByteArray(1 << 18, 'x'));  // the test's computer is to live
+                if (asked.endsWith("\r\n\r\n")) answer(peer, begin, sent);
             });
         });
+    }
+    static void answer(QTcpSocket *peer, const QByteArray &begin, qint64 &sent) {
+        connect(peer, &QTcpSocket::bytesWritten, peer, [peer, &sent](qint64 count) {
+            sent += count;
+            if (sent < 1 << 30) peer->write(QByteArray(1 << 18, 'x'));  // the test's computer is to live
+        });
+        peer->write(begin);
     }
     QString address() const { return "http://127.0.0.1:" + QString::number(serverPort()) + '/'; }
 

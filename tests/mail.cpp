@@ -6,6 +6,7 @@
 #include <QToolTip>
 
 #include "core/kinds.h"
+#include "core/paths.h"
 #include "core/richtext.h"
 #include "editor/images.h"
 #include "encryption/gnupg.h"
@@ -961,35 +962,48 @@ void Mails::aProgramThatDiesLeavesTheWindowUsable() {
 
 void Mails::picturesOfTheWebComeWhenAskedFor() {
     start();
-    QTcpServer server;  // knows one picture and answers everything else with a page
-    QVERIFY(server.listen(QHostAddress::LocalHost));
+    const QTemporaryDir program;
+    const auto back = qScopeGuard([folder = QDir::currentPath()] { QDir::setCurrent(folder); });
+    workIn(program.path());
+    QTcpServer proxy;  // knows one picture, and where another one is said to lie; all else is a page
+    QVERIFY(proxy.listen(QHostAddress::LocalHost));
+    const QString home = "http://127.0.0.1:" + QString::number(proxy.serverPort()), web = "http://news.example";
+    writeFile("KavettaProxy.cfg", "NoUser,,127.0.0.1," + QByteArray::number(proxy.serverPort()));
     QStringList asked;
-    connect(&server, &QTcpServer::newConnection, this, [&] {
-        QTcpSocket *socket = server.nextPendingConnection();
+    qint64 sent = 0;
+    connect(&proxy, &QTcpServer::newConnection, this, [&] {
+        QTcpSocket *socket = proxy.nextPendingConnection();
         connect(socket, &QTcpSocket::readyRead, socket, [&, socket] {
-            const QString path = QString::fromUtf8(socket->readAll()).section(' ', 1, 1);
-            asked << path;
-            const bool known = path == "/a.png?x=1&y=2";
-            const QByteArray body = known ? picture(Qt::cyan) : "<html>Not found, but a long answer</html>";
-            socket->write("HTTP/1.1 " + QByteArray(path == "/gone.png" ? "404 Not Found" : "200 OK") +
-                          "\r\nConnection: close\r\nContent-Length: " + QByteArray::number(body.size()) + "\r\n\r\n" +
-                          body);
+            const QString address = QString::fromUtf8(socket->readAll()).section(' ', 1, 1);
+            asked << address;
+            if (address.endsWith("/endless.png"))
+                return EndlessServer::answer(socket, EndlessServer::refusal("401 No\r\nWWW", "Basic realm=\"a\""),
+                                             sent);
+            const bool isKnown = address == web + "/a.png?x=1&y=2";
+            const QByteArray body = isKnown ? picture(Qt::cyan) : "<html>Not found, but a long answer</html>";
+            const QByteArray status = address.endsWith("/gone.png") ? "404 Not Found"
+                                      : address.endsWith("/moved.png")
+                                          ? "302 Found\r\nLocation: " + home.toUtf8() + "/camera.png"
+                                          : "200 OK";
+            socket->write("HTTP/1.1 " + status + "\r\nConnection: close\r\nContent-Length: " +
+                          QByteArray::number(body.size()) + "\r\n\r\n" + body);
             socket->disconnectFromHost();
         });
     });
-    const QString web = "http://127.0.0.1:" + QString::number(server.serverPort());
-    EndlessServer endless(EndlessServer::refusal("401 No\r\nWWW", "Basic realm=\"a\""));
     const QString html = "<p>News</p><img src='" + web + "/a.png?x=1&amp;y=2'><a href=\"" + web +
                          "/link.gif\">x</a><img src=\"" + web + "/gone.png\"><img src=" + web +
-                         "/page.jpg><img src=" + endless.address() + "big.png>";
+                         "/page.jpg><img src=" + web + "/endless.png><img src=" + web + "/moved.png><img src=" + home +
+                         "/printer.png>";
     const int mail = receive("ann@example.org", "News", html, "2024_Mar_07_09:05");
     view(mail);
     QVERIFY(asked.isEmpty());
     gui().btnEmailViewShowImages->click();
     asked.sort();
-    QCOMPARE(asked, QStringList({"/a.png?x=1&y=2", "/gone.png", "/page.jpg"}));
+    // And nothing at home, where only the user can look
+    QCOMPARE(asked, QStringList({web + "/a.png?x=1&y=2", web + "/endless.png", web + "/gone.png", web + "/moved.png",
+                                 web + "/page.jpg"}));
     QCOMPARE(firstPicture(gui().txtEmailViewer), QColor(Qt::cyan));
-    QVERIFY2(endless.sent < 400 << 20, qPrintable(QString::number(endless.sent)));
+    QVERIFY2(sent < 400 << 20, qPrintable(QString::number(sent)));
     const auto files = db().rows("select binID from binObj where binBelongsToID=:id", {{"id", mail}});
     QCOMPARE(files.size(), 1);
     QCOMPARE(gui().tvKavetta->find(mail)->childCount(), 1);

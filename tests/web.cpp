@@ -111,11 +111,8 @@ void Web::initTestCase() {
     proxy.start("tinyproxy", {"-d", "-c", folder.filePath("proxy.conf")});
     QVERIFY(proxy.waitForStarted());
 
-    // A program folder of the test's own, for the proxy file
     QDir(folder.path()).mkdir("program");
-    for (const QFileInfo &file : QDir().entryInfoList(QDir::AllEntries | QDir::NoDotAndDotDot))
-        QFile::link(file.absoluteFilePath(), folder.filePath("program/" + file.fileName()));
-    QVERIFY(QDir::setCurrent(folder.filePath("program")));
+    workIn(folder.filePath("program"));
     write("program/KavettaProxy.cfg", QString("kim,%1,127.0.0.1,%2\n").arg(password).arg(proxyPort).toUtf8());
 }
 

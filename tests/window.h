@@ -95,6 +95,13 @@ public:
         QFAIL(qPrintable("No command has the keys " + keys.toString()));
     }
 
+    // A program folder of the test's own, for the way through a proxy
+    static void workIn(const QString &folder) {
+        for (const QFileInfo &file : QDir().entryInfoList(QDir::AllEntries | QDir::NoDotAndDotDot))
+            QFile::link(file.absoluteFilePath(), folder + '/' + file.fileName());
+        if (!QDir::setCurrent(folder)) qFatal("%s", qPrintable(folder));
+    }
+
     KavettaM &w() { return *window; }
     Ui_Kavetta &gui() { return window->KVGui; }
     Database db() { return Database(database); }

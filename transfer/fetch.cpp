@@ -3,12 +3,16 @@
 // the standard output, each on a line, where the address leads, of what type the file is and how long.
 //
 // The window tells the rest in variables: KAVETTA_LOGIN ("anna:secret") or KAVETTA_COOKIES for a site that knows the
-// user, KAVETTA_LARGEST for the bytes that he wants at most, and KAVETTA_PATIENCE for the milliseconds without any.
+// user, KAVETTA_LARGEST for the bytes that he wants at most, KAVETTA_PATIENCE for the milliseconds without any, and
+// KAVETTA_OUTSIDE when a stranger has chosen the address: nothing comes from the user's own network then.
 #include <QDir>
 #include <QEventLoop>
 #include <QFileInfo>
+#include <QHostInfo>
 #include <QNetworkAccessManager>
+#include <QNetworkInterface>
 #include <QNetworkReply>
+#include <algorithm>
 #include <cstdio>
 #include <exception>
 
@@ -28,6 +32,38 @@ static QNetworkRequest requestFor(QUrl address) {
                                                                        ? QNetworkRequest::NoLessSafeRedirectPolicy
                                                                        : QNetworkRequest::SameOriginRedirectPolicy);
     return request;
+}
+
+static bool isInOwnNetwork(const QHostAddress &given) {
+    bool isOlder = false;
+    const quint32 number = given.toIPv4Address(&isOlder);
+    const QHostAddress address = isOlder ? QHostAddress(number) : given;
+    if (!address.isGlobal() || address.isUniqueLocalUnicast()) return true;
+    for (const char *network : {"10.0.0.0/8", "100.64.0.0/10", "172.16.0.0/12", "192.168.0.0/16"})
+        if (address.isInSubnet(QHostAddress::parseSubnet(network))) return true;
+    for (const QNetworkInterface &card : QNetworkInterface::allInterfaces())
+        for (const QNetworkAddressEntry &own : card.addressEntries())
+            if (own.prefixLength() > 0 && address.isInSubnet(own.ip(), own.prefixLength())) return true;
+    return false;
+}
+
+// The request that follows takes the addresses that were found here, whatever the name server says by then. Some names
+// only the proxy knows.
+static bool isOutside(const QUrl &address) {
+    const QList<QHostAddress> found = QHostInfo::fromName(address.host()).addresses();
+    return address.host().chopped(1).contains('.') && std::none_of(found.begin(), found.end(), isInOwnNetwork);
+}
+
+static QNetworkReply *getFromOutside(QNetworkAccessManager &network, QNetworkRequest request) {
+    if (!isOutside(request.url())) throw Failure("This address lies in your own network.");
+    request.setAttribute(QNetworkRequest::RedirectPolicyAttribute, QNetworkRequest::UserVerifiedRedirectPolicy);
+    QNetworkReply *reply = network.get(request);
+    QObject::connect(reply, &QNetworkReply::redirected, reply,
+                     [reply, before = request.url().scheme()](const QUrl &to) {
+                         const bool isLessSafe = to.scheme() != "https" && to.scheme() != before;
+                         isLessSafe || !isOutside(to) ? reply->abort() : emit reply->redirectAllowed();
+                     });
+    return reply;
 }
 
 static void tellHeaders(QNetworkAccessManager &network, QNetworkRequest request) {
@@ -58,7 +94,8 @@ extern "C" void Fetch(const QString &DownloadURL, const QString &tmpFile) {
     network.setTransferTimeout(patience ? patience : 60000);
     const QNetworkRequest request = requestFor(QUrl(DownloadURL));
     if (tmpFile == "-") return tellHeaders(network, request);
-    QNetworkReply *reply = network.get(request);
+    const bool isFromOutside = qEnvironmentVariableIsSet("KAVETTA_OUTSIDE");
+    QNetworkReply *reply = isFromOutside ? getFromOutside(network, request) : network.get(request);
     reply->setReadBufferSize(4 << 20);  // the web may be faster than the disk
 
     const int largest = qEnvironmentVariableIntValue("KAVETTA_LARGEST");
