@@ -292,11 +292,12 @@ bool Encrypt::EncryptTreeItem(KavettaM &w, int DBID, int IDType, const QString &
 
 // An answer or a package takes the files of a mail back. One that came closed and opens with the private password can
 // only be from somebody who has a copy of it, and who would get it with the password that he knows.
-static bool mayOpenForOthers(KavettaM &w, Database &db, int owner = 0) {
+static bool mayOpenForOthers(KavettaM &w, Database &db, int mail = 0) {
     QVector<Closed> cameClosed;
-    for (const Kind &kind : allKinds()) {
-        const QString isGiven = QString(":owner in (0, %1) and ").arg(kind.owner);
-        const Values values = {{"owner", owner}};
+    const QVector<Kind> filesOfMails = {kindOf(Entry::AnyFile), kindOf(Entry::Track)};
+    for (const Kind &kind : mail ? filesOfMails : allKinds()) {  // an index finds them, where all tables are gigabytes
+        const QString isGiven = mail ? kind.owner + " = :mail and " : QString();
+        const Values values = mail ? Values{{"mail", mail}} : Values();
         if (!kind.data.isEmpty())  // what was encrypted here keeps the size that it had before
             cameClosed += closedIn(db, kind, isGiven + QString("%1=length(%2)").arg(kind.size, kind.data), values);
         if (!kind.html.isEmpty())
