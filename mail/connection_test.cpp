@@ -1,8 +1,5 @@
 // "Test connection" on the page of a mail account: logs in to its servers with what was just saved.
-#include <QProgressDialog>
 #include <QStatusBar>
-#include <QTimer>
-#include <future>
 #include <thread>
 
 #include "lang/texts.h"
@@ -12,6 +9,7 @@
 #include "mail/pop3.h"
 #include "mail/smtp.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 
@@ -22,21 +20,7 @@ bool wait(KavettaM &w, const QString &host, const std::function<void()> &test) {
     std::packaged_task<void()> task(test);
     std::future<void> result = task.get_future();
     std::thread(std::move(task)).detach();  // one that nobody waits for ends by its own limits
-    const auto isOver = [&](int milliseconds) {
-        return result.wait_for(std::chrono::milliseconds(milliseconds)) == std::future_status::ready;
-    };
-    if (!isOver(300)) {
-        QProgressDialog waiting(GetMsgText(3301).replace("_Server_", host), GetMsgText(3302), 0, 0, &w);
-        waiting.setWindowTitle(w.ProgramName);
-        QTimer look;
-        look.callOnTimeout([&] {
-            if (isOver(0)) waiting.accept();
-        });
-        look.start(100);
-        if (waiting.exec() != QDialog::Accepted) return false;
-    }
-    result.get();
-    return true;
+    return waitOrStop(w, result, GetMsgText(3301).replace("_Server_", host));
 }
 
 // Whether the test passed. If not, the user reads the message and what exactly went wrong.

@@ -1,8 +1,10 @@
 #include "mainwindow/long_work.h"
 
 #include <QApplication>
-#include <future>
+#include <QProgressDialog>
+#include <QTimer>
 
+#include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 
 namespace {
@@ -47,4 +49,24 @@ void LongWork::run(const std::function<void()> &work, const std::function<double
     while (done.wait_for(std::chrono::milliseconds(50)) == std::future_status::timeout)
         part ? show(part()) : processEvents();
     done.get();
+}
+
+bool waitOrStop(KavettaM &w, std::future<void> &work, const QString &text, const std::function<double()> &part) {
+    const auto isOver = [&](int milliseconds) {
+        return work.wait_for(std::chrono::milliseconds(milliseconds)) == std::future_status::ready;
+    };
+    if (!isOver(300)) {
+        QProgressDialog waiting(text, GetMsgText(3302), 0, part ? 1000 : 0, &w);
+        waiting.setWindowTitle(w.ProgramName);
+        waiting.setAutoReset(false);
+        QTimer look;
+        look.callOnTimeout([&] {
+            if (isOver(0)) return waiting.accept();
+            if (part) waiting.setValue(int(1000 * part()));
+        });
+        look.start(100);
+        if (waiting.exec() != QDialog::Accepted) return false;
+    }
+    work.get();
+    return true;
 }

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <functional>
+#include <future>
 
 class KavettaM;
+class QString;
 
 // Work that takes longer than people wait without a sign. In its scope the window shows how far it is and goes on
 // showing itself, but takes no input, runs no timers and doesn't close.
@@ -21,3 +23,7 @@ private:
     class QObject *const staysOpen;
     bool isShown = false;
 };
+
+// For work that can take minutes: the window lives on, and shows a box that ends with it. False when the user has
+// pressed "Stop" there; the work then still goes on. What it throws is thrown here.
+bool waitOrStop(KavettaM &w, std::future<void> &work, const QString &text, const std::function<double()> &part = {});

@@ -3,8 +3,9 @@
 #include <QDir>
 #include <QFileDialog>
 #include <QRegularExpression>
-#include <QScopeGuard>
+#include <QStatusBar>
 #include <QTextDocument>
+#include <atomic>
 
 #include "core/belongings.h"
 #include "core/database.h"
@@ -19,6 +20,7 @@
 #include "lang/texts.h"
 #include "mail/vcard.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "packages/odf.h"
@@ -84,8 +86,8 @@ QString storeCards(KavettaM &w, int DBID, const QString &name) {
 }
 
 // What is encrypted leaves so, and opens in no other program. Packages are meant to.
-void tellExported(KavettaM &w, const QVector<Object> &objects) {
-    Database db(w.DBName);
+QStringList closedAmong(const QString &DBName, const QVector<Object> &objects) {
+    Database db(DBName);
     QStringList closed;
     for (const Object &object : objects) {
         const Kind &kind = kindOf(object.type);
@@ -93,22 +95,51 @@ void tellExported(KavettaM &w, const QVector<Object> &objects) {
         if (Encrypt::isEncrypted(valueOf(db, kind, object.id, "substr(" + kind.data + ", 1, 200)").toByteArray()))
             closed << object.name.toHtmlEscaped();
     }
+    return closed;
+}
+
+void tellExported(KavettaM &w, const QStringList &closed) {
     messageHtml(w, GetMsgHTML(3028) + (closed.isEmpty() ? "" : "<br><br>" + GetMsgHTML(4101) + firstLines(closed)));
+}
+
+struct StoredFile {
+    QString name, ending;
+    QByteArray data;
+};
+std::optional<StoredFile> readFile(const QString &DBName, const Object &object) {
+    Row file;
+    for (const Kind *kind : {&kindOf(object.type), &kindOf(Entry::AnyFile)})
+        if (file.isEmpty() && !kind->data.isEmpty())
+            file =
+                Database(DBName).row(QString("select %1 as format, %2 as original, %3 as data from %4 where %5=:DBID")
+                                         .arg(kind->format, kind->original, kind->data, kind->table, kind->key),
+                                     {{"DBID", object.id}});
+    if (file.isEmpty()) return {};
+    const QString ending = object.type == Entry::Package
+                               ? GetFormatType("_kvpackage").FileExt
+                               : fileEnding(file["format"].toString(), file["original"].toString(), object.name);
+    return StoredFile{fileName(object.name, ending), ending, file["data"].toByteArray()};
+}
+
+void writeInto(const QString &folder, const QString &DBName, const Object &object) {
+    if (const auto file = readFile(DBName, object)) writeFile(freePath(folder, file->name), file->data);
 }
 
 void saveAll(KavettaM &w, const QVector<Object> &objects) {
     const QString folder = askFolder(w, GetMsgText(2998));
     if (folder.isEmpty()) return;
-    QProgressBar *progress = w.KVGui.pbarKavetta;
-    const auto hide = qScopeGuard([&] { progress->hide(); });
-    progress->setRange(0, objects.size());
-    progress->setValue(0);
-    progress->show();
-    for (int i = 0; i < objects.size(); ++i) {
-        SaveBinDataAs(w, folder, objects[i].id, objects[i].type, objects[i].name);
-        progress->setValue(i);
-    }
-    tellExported(w, objects);
+    std::atomic<int> written = 0;
+    std::atomic<bool> isStopped = false;
+    QStringList closed;
+    std::future<void> all = std::async(std::launch::async, [&, DBName = w.DBName] {
+        for (; written < objects.size() && !isStopped; ++written) writeInto(folder, DBName, objects[written]);
+        if (!isStopped) closed = closedAmong(DBName, objects);
+    });
+    if (waitOrStop(w, all, GetMsgText(4102), [&] { return double(written) / objects.size(); }))
+        return tellExported(w, closed);
+    isStopped = true;
+    LongWork(w).run([&] { all.get(); });
+    w.statusBar()->showMessage(GetMsgText(4103), 10000);
 }
 
 }  // namespace
@@ -173,31 +204,20 @@ QString SaveAsPrepare(QString HTMLBody) {
 }
 
 bool SaveBinDataAs(KavettaM &w, const QString &DirName, int DBID, int tvType, const QString &DisplayName) {
-    Row file;
-    for (const Kind *kind : {&kindOf(tvType), &kindOf(Entry::AnyFile)})
-        if (file.isEmpty() && !kind->data.isEmpty())
-            file =
-                Database(w.DBName).row(QString("select %1 as format, %2 as original, %3 as data from %4 where %5=:DBID")
-                                           .arg(kind->format, kind->original, kind->data, kind->table, kind->key),
-                                       {{"DBID", DBID}});
-    if (file.isEmpty()) return true;
-    const QString extension = tvType == Entry::Package
-                                  ? GetFormatType("_kvpackage").FileExt
-                                  : fileEnding(file["format"].toString(), file["original"].toString(), DisplayName);
-    const QString name = fileName(DisplayName, extension);
-    if (!DirName.isEmpty()) {
-        writeFile(freePath(DirName, name), file["data"].toByteArray());
-        return true;
-    }
+    const Object object = {DBID, 0, tvType, DisplayName};
+    if (!DirName.isEmpty()) return writeInto(DirName, w.DBName, object), true;
+    std::optional<StoredFile> file;
+    LongWork(w).run([&] { file = readFile(w.DBName, object); });  // it may be a film
+    if (!file) return true;
     const QString folder = askFolder(w, GetMsgText(3038));
     if (folder.isEmpty()) return false;
-    QString entered = askFile(w, name);
+    QString entered = askFile(w, file->name);
     if (entered.isEmpty()) return false;
-    const QString target = QDir(folder).filePath(withEnding(entered.replace(' ', '_'), extension));
+    const QString target = QDir(folder).filePath(withEnding(entered.replace(' ', '_'), file->ending));
     if (isTaken(w, target)) return false;
-    writeFile(target, file["data"].toByteArray());
+    LongWork(w).run([&] { writeFile(target, file->data); });
     w.LastUsedSaveAsDir = folder;
-    tellExported(w, {{DBID, 0, tvType, DisplayName}});
+    tellExported(w, closedAmong(w.DBName, {object}));
     return true;
 }
 
