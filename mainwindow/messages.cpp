@@ -206,7 +206,9 @@ PausedTimers::~PausedTimers() {
 void guard(KavettaM &w, const std::function<void()> &body) {
     try {
         body();
-    } catch (const Database::Locked &failure) {  // what was typed during the wait is for the page, not for the box
+    } catch (const Database::Locked &failure) {
+        if (isByItself()) return messageHtml(w, failure.html);
+        // What was typed during the wait is for the page, not for the box.
         QTimer::singleShot(100, &w, [&w, html = failure.html] { messageHtml(w, html); });
     } catch (const Failure &failure) {
         if (!failure.html.isEmpty()) messageHtml(w, failure.html);

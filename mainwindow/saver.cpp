@@ -25,7 +25,7 @@ Saver::Saver(KavettaM &w) : QTimer(&w), w(w) {
     callOnTimeout([this] { look(); });
     Database::showWaiting = [&w] {
         tellWaiting(w);
-        w.repaint();
+        w.statusBar()->repaint();
     };
 }
 
