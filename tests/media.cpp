@@ -445,6 +445,7 @@ void Media::theQueueGoesOnOnceItCanBeRead() {
     }
     QTRY_COMPARE(w().idxPlayList, 1);
     QCOMPARE(w().NowPlayingType, QString("track"));
+    gui().lstPlaylist->clear();
 }
 
 void Media::playlistsAreKept() {
