@@ -479,12 +479,14 @@ void Invoice::SaveInvoice(KavettaM &w) {
 
 void Invoice::connectPage(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
-    takeNumbers(gui.txtDefaultPPU), takeNumbers(gui.txtDefaultUnits),
-        takeNumbers(gui.txtDefaultVATPerc, Typed::Percent);
+    for (QLineEdit *amount : {gui.txtDefaultPPU, gui.txtDefaultUnits}) takeNumbers(amount);
+    takeNumbers(gui.txtDefaultVATPerc, Typed::Percent);
     for (auto *field : gui.stabInvoices->findChildren<QLineEdit *>())  // the Tab key goes to where one writes
         if (field->isReadOnly()) field->setFocusPolicy(Qt::ClickFocus);
-    for (const LineFields &line : lineFields(gui))
-        takeNumbers(line.price), takeNumbers(line.units), takeNumbers(line.VAT, Typed::Percent);
+    for (const LineFields &line : lineFields(gui)) {
+        for (QLineEdit *amount : {line.price, line.units}) takeNumbers(amount);
+        takeNumbers(line.VAT, Typed::Percent);
+    }
     QObject::connect(gui.txtCreateInvoiceCrDate, &QLineEdit::editingFinished, gui.txtCreateInvoiceDueDate,
                      [&w] { takeDueDateAlong(w); });
     QObject::connect(&w, &KavettaM::pageSettled, gui.stabInvoices, [&gui](const QWidget *page) {
