@@ -59,124 +59,152 @@ struct StoredFile {
 // Read so fast that other programs can wait for the database meanwhile
 bool isSmall(const QString &path) { return QFileInfo(existingPath(path)).size() < 4 << 20; }
 
-QString summary(const QStringList &reasons) {
-    return (reasons.size() == 1 ? "This was not imported:" : "These were not imported:") +
-           firstLines(reasons, "<br><br>");
+// Files on their way into the database
+class Import {
+public:
+    Import(KavettaM &w, const QStringList &files, int parent);
+    bool hasMore() const { return next < files.size(); }
+    // A large one, or several small ones: every commit waits for the disk, so they share one. What it throws names all
+    // files that have stayed out.
+    QVector<StoredFile> storeSome();
+    void tellRefused() const;  // throws when there are any
+
+private:
+    void store(const QString &given);
+
+    KavettaM &w;
+    const QStringList files;
+    const int parent;
+    QHash<QString, int> places;  // by ending
+    Database db;
+    int next = 0;
+    QVector<StoredFile> stored;  // at last
+    QStringList refused, reasons;
+};
+
+Import::Import(KavettaM &w, const QStringList &files, int parent) : w(w), files(files), parent(parent), db(w.DBName) {
+    if (parent != itsOwnPlace) return;
+    for (const QString &file : files)  // now: while much is stored, nobody else can read the database
+        if (const QString ending = QFileInfo(file).suffix(); !places.contains(ending))
+            places[ending] = placeForFile(w, QFileInfo(file).fileName());
+}
+
+QVector<StoredFile> Import::storeSome() {
+    const int first = next;
+    const QStringList refusedBefore = refused;
+    stored.clear();
+    try {
+        w.Saves->waitUntilFree();
+        if (!isSmall(files[next])) return store(files[next++]), stored;
+        db.transaction([&] {
+            const QDeadlineTimer time(200);
+            do store(files[next++]);
+            while (hasMore() && isSmall(files[next]) && !time.hasExpired());
+        });
+        return stored;
+    } catch (Failure &failure) {  // the disk is full, say: whoever deletes the files now must know
+        failure.files = refusedBefore + files.mid(first);
+        if (files.size() > 1 && !w.flgImportDirIsRunning) failure.html += aboutFiles(GetMsgHTML(3514), failure.files);
+        throw;
+    }
+}
+
+// The next file dialog begins there, but not where downloads are on their way.
+void rememberFolder(KavettaM &w, const QFileInfo &file) {
+    if (!file.absoluteFilePath().startsWith(tmpDir()) && file.isReadable() && !file.isDir())
+        w.LastUsedImportDir = file.path() + (file.path().endsWith('/') ? "" : "/");
+}
+
+void Import::store(const QString &given) {
+    const QString path = existingPath(given);
+    const QFileInfo file(path);
+    rememberFolder(w, file);
+    if (isOwnTemporary(file.fileName())) return;
+    try {
+        if (file.isDir())
+            throw Refused("This is a folder. The menu's \"Import folder\" takes it with all that is in it.");
+        const int place = places.value(QFileInfo(given).suffix(), parent);
+        const QTreeWidgetItem *into = w.KVGui.tvKavetta->find(place);
+        const bool isMail = into && itemType(into) == Entry::Email, isLetter = isMail && isBeingWritten(db, place);
+        const bool isOwned = !w.flgImportDirIsRunning && isMail == isLetter;
+        const auto addFiles = Encrypt::filesFor(w, place);
+        const FileToRead toRead(path, !w.FilesFromWatchDir.contains(path));
+        const auto add = [&](Database &db) {
+            addFiles(db, [&] { stored << StoredFile{::store(db, toRead, place, isOwned, isLetter), given, path}; });
+        };
+        if (db.isChanging()) return add(db);  // with other small ones
+        LongWork(w).run([&] {
+            Database own(w.DBName);
+            add(own);
+        });
+    } catch (const Refused &reason) {
+        refused << given;
+        reasons << "<b>" + file.fileName().toHtmlEscaped() + "</b><br>" + reason.html;
+    }
+}
+
+void Import::tellRefused() const {
+    if (refused.isEmpty()) return;
+    Refused these(
+        (refused.size() == 1 ? "This was not imported:" : "These were not imported:") + firstLines(reasons, "<br><br>"),
+        Failure::Html);
+    these.files = refused;
+    throw these;
+}
+
+void showStored(KavettaM &w, const StoredFile &file) {
+    const QString name = QFileInfo(file.path).fileName();
+    showNew(w, file.object, iconOfFile(file.object.type == Entry::Package ? "._kvpackage" : name));
+    if (const auto watched = w.FilesFromWatchDir.find(file.path); watched != w.FilesFromWatchDir.end())
+        watched->waits = false;
+    if (name.contains("_tmpkv_downloaded_", Qt::CaseInsensitive)) QFile::remove(file.path);
+}
+
+void tellAmongDropped(const Ui_Kavetta &gui, const StoredFile &file) {
+    for (QListWidgetItem *row : gui.lstDroppedFiles->findItems(file.given, Qt::MatchExactly | Qt::MatchCaseSensitive))
+        row->setText("IMPORTED: " + QFileInfo(file.path).fileName());
+}
+
+void merge(KavettaM &w, const QString &package) {
+    const auto file = PackageMngr::PreparePackageForMerge(w, package);
+    if (!file) return;
+    const auto remove = qScopeGuard([&] { QFile::remove(*file); });
+    if (PackageMngr::MergePackage(w, *file)) message(w, 3102);
 }
 
 }  // namespace
 
 QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppedFiles, bool ShowProgressBar,
                                    int parent) {
-    const auto mergeOnce = qScopeGuard([this] { MergeDBs = false; });
+    const bool merges = std::exchange(MergeDBs, false);
     if (vFileList.isEmpty() || !databaseIsOpen(*this)) return {};
-
-    QString lastFolder = LastUsedImportDir;
-    const auto finish = qScopeGuard([&] {
-        LastUsedImportDir = lastFolder;
-        if (ShowProgressBar) KVGui.pbarKavetta->hide();
-    });
-    if (ShowProgressBar) {
-        KVGui.pbarKavetta->setRange(0, vFileList.size());
-        KVGui.pbarKavetta->setValue(0);
-        KVGui.pbarKavetta->show();
-    }
-
-    std::optional<BusyCursor> busy(std::in_place);
-    QHash<QString, int> places;  // by ending, and now: while much is stored, nobody else can read the database
-    if (parent == itsOwnPlace)
-        for (const QString &file : vFileList)
-            if (const QString ending = QFileInfo(file).suffix(); !places.contains(ending))
-                places[ending] = placeForFile(*this, QFileInfo(file).fileName());
-    Database db(DBName);
-    QStringList refused, reasons, packages;
-    QVector<StoredFile> together;
-    const auto storeFile = [&](const QString &given) {
-        const QString path = existingPath(given);
-        const QFileInfo file(path);
-        const QString name = file.fileName();
-        const bool isUsers = !file.absoluteFilePath().startsWith(tmpDir());  // not a download on its way
-        if (isUsers && file.isReadable() && !file.isDir())
-            lastFolder = file.path() + (file.path().endsWith('/') ? "" : "/");
-        if (isOwnTemporary(name)) return;
-        try {
-            if (file.isDir())
-                throw Refused("This is a folder. The menu's \"Import folder\" takes it with all that is in it.");
-            const int place = places.value(QFileInfo(given).suffix(), parent);
-            const QTreeWidgetItem *into = KVGui.tvKavetta->find(place);
-            const bool isMail = into && itemType(into) == Entry::Email, isLetter = isMail && isBeingWritten(db, place);
-            const auto addFiles = Encrypt::filesFor(*this, place);
-            const FileToRead toRead(path, !FilesFromWatchDir.contains(path));
-            const auto add = [&](Database &db) {
-                addFiles(db, [&] {
-                    together << StoredFile{
-                        store(db, toRead, place, !flgImportDirIsRunning && isMail == isLetter, isLetter), given, path};
-                });
-            };
-            if (db.isChanging()) return add(db);  // with other small ones
-            LongWork(*this).run([&] {
-                Database own(DBName);
-                add(own);
-            });
-        } catch (const Refused &reason) {
-            refused << given;
-            reasons << "<b>" + name.toHtmlEscaped() + "</b><br>" + reason.html;
-        }
-    };
-
+    QProgressBar *progress = ShowProgressBar ? KVGui.pbarKavetta : nullptr;
     QVector<int> ids;
-    ObjectTree *tree = KVGui.tvKavetta;
-    for (int next = 0; next < vFileList.size();) {
-        const int first = next;
-        const QStringList refusedBefore = refused;
-        try {
-            Saves->waitUntilFree();
-            together.clear();
-            // Every commit waits for the disk, so small files share one.
-            if (isSmall(vFileList[next]))
-                db.transaction([&] {
-                    const QDeadlineTimer time(200);
-                    do storeFile(vFileList[next++]);
-                    while (next < vFileList.size() && isSmall(vFileList[next]) && !time.hasExpired());
-                });
-            else
-                storeFile(vFileList[next++]);
-        } catch (Failure &failure) {  // the disk is full, say: whoever deletes the files now must know
-            failure.files = refusedBefore + vFileList.mid(first);
-            if (vFileList.size() > 1 && !flgImportDirIsRunning)
-                failure.html += aboutFiles(GetMsgHTML(3514), failure.files);
-            throw;
+    QStringList packages;
+    Import import(*this, vFileList, parent);
+    {
+        const BusyCursor busy;
+        const auto hide = qScopeGuard([&] {
+            if (progress) progress->hide();
+        });
+        if (progress) {
+            progress->setRange(0, vFileList.size());
+            progress->setValue(0);
+            progress->show();
         }
-
-        for (const auto &[object, given, path] : qAsConst(together)) {
-            const QString name = QFileInfo(path).fileName();
-            showNew(*this, object, iconOfFile(object.type == Entry::Package ? "._kvpackage" : name));
-            ids << object.id;
-            if (MergeDBs && object.type == Entry::Package) packages << path;
-            if (const auto watched = FilesFromWatchDir.find(path); watched != FilesFromWatchDir.end())
-                watched->waits = false;
-            if (name.contains("_tmpkv_downloaded_", Qt::CaseInsensitive)) QFile::remove(path);
-            if (FromDroppedFiles)
-                for (QListWidgetItem *row :
-                     KVGui.lstDroppedFiles->findItems(given, Qt::MatchExactly | Qt::MatchCaseSensitive))
-                    row->setText("IMPORTED: " + name);
+        while (import.hasMore()) {
+            for (const StoredFile &file : import.storeSome()) {
+                showStored(*this, file);
+                if (FromDroppedFiles) tellAmongDropped(KVGui, file);
+                if (merges && file.object.type == Entry::Package) packages << file.path;
+                ids << file.object.id;
+            }
+            if (progress) progress->setValue(ids.size());
         }
-        if (ShowProgressBar) KVGui.pbarKavetta->setValue(ids.size());
+        if (!ids.isEmpty()) KVGui.tvKavetta->goTo(KVTree::TreeViewNodeSearchByID(*this, ids.last()));
     }
-    if (!ids.isEmpty()) tree->goTo(KVTree::TreeViewNodeSearchByID(*this, ids.last()));
-    if (ShowProgressBar) KVGui.pbarKavetta->hide();
-    busy.reset();  // the user is asked for their passwords
-    for (const QString &package : packages) {
-        const auto file = PackageMngr::PreparePackageForMerge(*this, package);
-        if (!file) continue;
-        const auto remove = qScopeGuard([&] { QFile::remove(*file); });
-        if (PackageMngr::MergePackage(*this, *file)) message(*this, 3102);
-    }
-    if (!refused.isEmpty()) {
-        Refused these(summary(reasons), Failure::Html);
-        these.files = refused;
-        throw these;
-    }
+    for (const QString &package : packages) merge(*this, package);  // asks for its password
+    import.tellRefused();
     return ids;
 }
 
