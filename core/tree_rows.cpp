@@ -6,8 +6,6 @@
 #include <QSet>
 #include <QSqlQuery>
 #include <algorithm>
-#include <atomic>
-#include <future>
 #include <limits>
 #include <numeric>
 
@@ -91,22 +89,6 @@ bool findPlaces(QVector<TreeRow> &rows) {
     return true;
 }
 
-QVector<TreeRow> readRows(Database &db, qint64 from, qint64 to) {
-    QVector<TreeRow> rows;
-    QSet<QByteArray> icons;  // thousands of items share the bytes of a few
-    db.each(
-        "select tiID, tiType, tiLevel, tiDisplayName, tiIconData, rowid from TreeItems "
-        "where rowid between :from and :to order by rowid",
-        {{"from", from}, {"to", to}}, [&](const QSqlQuery &row) {
-            QByteArray icon = row.value(4).toByteArray();
-            icon = !rows.isEmpty() && rows.last().icon == icon ? rows.last().icon : *icons.insert(icon);
-            rows << TreeRow{
-                row.value(0).toInt(),     row.value(1), row.value(2).toInt(), cutName(row.value(3).toString()), icon,
-                row.value(5).toLongLong()};
-        });
-    return rows;
-}
-
 }  // namespace
 
 QByteArray iconData(const QString &file) {
@@ -120,57 +102,24 @@ QByteArray iconData(const QString &file) {
     return data;
 }
 
-QVector<TreeRow> readTree(Database &db, const std::function<void(const TreeRow &)> &use) {
+QVector<TreeRow> readTree(Database &db) {
     QVector<TreeRow> rows;
-    int deepest = 0;  // nobody hangs deeper than one level below the item before
-    const auto take = [&](QVector<TreeRow> part) {
-        for (TreeRow &row : part) {
-            const int level = qBound(0, row.level, deepest);
-            row.isMended = level != row.level;
-            row.level = level;
-            deepest = qMin(level + 1, deepestLevel);
-            if (use) use(row);
-            rows << std::move(row);
-        }
-    };
-    const QString size =  // each found at once, where one question for all three reads the whole table
-        "select (select count(*) from TreeItems), (select min(rowid) from TreeItems), "
-        "(select max(rowid) from TreeItems)";
-    static constexpr int count = 50;
-    std::vector<std::promise<QVector<TreeRow>>> parts(count);
-    std::atomic<int> next = 0;
-    std::vector<std::future<void>> helpers;  // one may still wait for a writer, who waits for the end of this question
-    db.each(size, {}, [&](const QSqlQuery &size) {
-        const qint64 first = size.value(1).toLongLong(), last = size.value(2).toLongLong();
-        rows.reserve(size.value(0).toInt());
-        if (rows.capacity() < 50000 || db.isChanging()) return take(readRows(db, first, last));
-
-        // Of a huge tree the parts are read side by side. All are of one tree: while this question is open, what others
-        // write doesn't reach the file.
-        const qint64 step = last / count - first / count;
-        const auto read = [=](Database &db, int part) {
-            const qint64 from = first + part * step;
-            return readRows(db, from, part + 1 < count ? from + step - 1 : last);
-        };
-        const auto help = [&db, &parts, &next, read] {
-            try {
-                Database own(db.file, Database::ReadOnly);
-                own.command("begin");
-                own.value("pragma user_version");  // from here on no writer holds it up
-                for (int part; (part = next++) < count;) try {
-                        parts[part].set_value(read(own, part));
-                    } catch (...) {
-                        parts[part].set_exception(std::current_exception());
-                    }
-            } catch (const Failure &) {  // it has taken no part
-            }
-        };
-        for (int i = 0; i < 4; ++i) helpers.push_back(std::async(std::launch::async, help));
-        for (int part = 0; part < count; ++part) {
-            int free = part;
-            take(next.compare_exchange_strong(free, part + 1) ? read(db, part) : parts[part].get_future().get());
-        }
-    });
+    QSet<QByteArray> icons;  // thousands of items share the bytes of a few
+    int deepest = 0;         // nobody hangs deeper than one level below the item before
+    db.each("select tiID, tiType, tiLevel, tiDisplayName, tiIconData, rowid from TreeItems order by rowid", {},
+            [&](const QSqlQuery &row) {
+                QByteArray icon = row.value(4).toByteArray();
+                icon = !rows.isEmpty() && rows.last().icon == icon ? rows.last().icon : *icons.insert(icon);
+                const int level = row.value(2).toInt();
+                rows << TreeRow{row.value(0).toInt(),
+                                row.value(1),
+                                qBound(0, level, deepest),
+                                cutName(row.value(3).toString()),
+                                icon,
+                                row.value(5).toLongLong()};
+                rows.last().isMended = rows.last().level != level;
+                deepest = qMin(rows.last().level + 1, deepestLevel);
+            });
     return rows;
 }
 

@@ -16,8 +16,7 @@ Q_DECLARE_TYPEINFO(TreeRow, Q_MOVABLE_TYPE);
 
 QByteArray iconData(const QString &file);  // the icon as it is stored; nothing when there is no such file
 
-// `use` gets each row while the next ones are still being read.
-QVector<TreeRow> readTree(Database &db, const std::function<void(const TreeRow &)> &use = {});
+QVector<TreeRow> readTree(Database &db);
 // In the place of the old one, which stays when it fails. Writes only what differs from `stored`, the rows as they
 // stand there: whoever names them has read or compared them in the same transaction. Gives them as they are stored now.
 QVector<TreeRow> writeTree(Database &db, QVector<TreeRow> rows, const QVector<TreeRow> &stored = {});

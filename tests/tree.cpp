@@ -1,5 +1,4 @@
 #include <QtTest>
-#include <future>
 #include <optional>
 
 #include "core/ids.h"
@@ -127,33 +126,13 @@ private slots:
         QVERIFY(!isStored(file, now));
     }
 
-    void aHugeTreeIsReadInItsOrder() {
-        QVector<TreeRow> rows, used;
-        for (int i = 0; i < 60000; ++i) rows << TreeRow{1000 + i, 3, i % 7 % 3, QString::number(i), "icon"};
+    void whatHangsBelowNothingHangsBelowTheItemBefore() {
         Database file(w().DBName);
-        rows = writeTree(file, rows);
-        file.run("update TreeItems set tiLevel = 9 where tiID = 31000");  // below nothing
-        rows[30000].level = rows[29999].level + 1;
-        std::atomic<bool> isRead = false;
-        auto refused = std::async(std::launch::async, [&, name = w().DBName] {  // others may write all the time
-            int count = 0;
-            while (!isRead) try {
-                    Database(name).run("update Kavetta set DBName = DBName");
-                } catch (const Database::Locked &) {
-                    ++count;
-                }
-            return count;
-        });
-        const QVector<TreeRow> read = readTree(file, [&](const TreeRow &row) { used << row; });
-        isRead = true;
-        QCOMPARE(refused.get(), 0);
-        for (const auto &found : {read, used}) {
-            QCOMPARE(found.size(), rows.size());
-            for (int i = 0; i < rows.size(); ++i)
-                QVERIFY2(found[i].id == rows[i].id && found[i].level == rows[i].level &&
-                             found[i].name == rows[i].name && found[i].place == rows[i].place,
-                         qPrintable(QString("item %1").arg(i)));
-        }
+        writeTree(file, {{1000, 3, 0, "A", "icon"}, {1001, 3, 1, "B", "icon"}, {1002, 3, 1, "C", "icon"}});
+        file.run("update TreeItems set tiLevel = 9 where tiID = 1002");
+        const QVector<TreeRow> read = readTree(file);
+        QCOMPARE(read.last().level, 2);
+        QVERIFY(read.last().isMended && !read[1].isMended);
     }
 
     void aStrangersTreeOfManyLevelsCanBeClosed() {

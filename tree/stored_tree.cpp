@@ -172,7 +172,8 @@ void DB::ReadInTreeWidget(KavettaM &w) {
     Database db(w.DBName);
     auto index = std::make_unique<ItemIndex>();
     KVTree::ItemsFor items([&](const TreeRow &row) { return newItem(*index, row); });
-    w.TreeInDB->rows = readTree(db, [&](const TreeRow &row) { items << row; });
+    w.TreeInDB->rows = readTree(db);
+    items << w.TreeInDB->rows;
     w.KVGui.tvKavetta->replaceItems(items.take(), std::move(index));
     w.TreeInDB->file = w.DBName;
     w.Saves->setStored(Saver::Tree);
