@@ -17,6 +17,7 @@
 #include "core/schema.h"
 #include "core/tree_rows.h"
 #include "encryption/gnupg.h"
+#include "mail/contact_page.h"
 #include "mail/imap.h"
 #include "mail/mail_pages.h"
 #include "mail/mime.h"
@@ -412,7 +413,10 @@ int main(int argc, char **argv) {
     printf("A word in 50,000 mails\n");
     const auto search = [&] {
         KVSearch::SearchFor(w);
-        while (w.KVGui.lstSearchFor->findChild<QObject *>("runningSearch")) QApplication::processEvents();
+        while (w.KVGui.lstSearchFor->findChild<QObject *>("runningSearch")) {
+            QApplication::processEvents();
+            QApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);  // outside of a loop nobody else does it
+        }
         QApplication::processEvents();
     };
     double longest = 0;
@@ -462,6 +466,7 @@ int main(int argc, char **argv) {
     print("  received", milliseconds([&] { QProcess::execute("./Taskrecv", {empty, "1"}); }));
     if (Database(empty).value("select count(*) from MailObj").toInt() != 1000) qFatal("not all mails have arrived");
     receive(big);
+    DB::ReadInMailContacts(w);
     printf("An inbox of 20,000 mails\n");
     showPage(w, w.KVGui.stabEmailInbox);
     print("  a whole month shown", milliseconds([&] {
