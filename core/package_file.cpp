@@ -68,6 +68,10 @@ QString withoutFolders(const QString &path) {
         .arg(path, name);
 }
 
+// None of them takes the place of the introduction.
+const QString fromPackage = " (from a package)";
+bool isIntroduction(const QString &title) { return title == introductionTitle || title == ownIntroductionTitle; }
+
 // What a column of the new row is filled with
 QString valueOf(const Kind &kind, const Database::Column &column, bool renumber) {
     // A text such as "+1500" is a number as soon as it stands here.
@@ -76,6 +80,10 @@ QString valueOf(const Kind &kind, const Database::Column &column, bool renumber)
     const auto isAmong = [&](const QStringList &columns) { return columns.contains(column.name, Qt::CaseInsensitive); };
     if (column.is(kind.key)) return "moved.target";
     if (column.is(kind.original)) return withoutFolders(value);
+    if (column.is("docDisplayName") && renumber)
+        return QString("case when %1 in ('%2', '%3') then %1 || '%4' else substr(%1, 1, %5) end")
+            .arg(value, introductionTitle, ownIntroductionTitle, fromPackage)
+            .arg(longestName);
     if (isAmong(kind.names)) return QString("substr(%1, 1, %2)").arg(value).arg(longestName);
     if (!renumber) return value;
     if (column.is(kind.owner))  // the roots are the same everywhere
@@ -84,7 +92,7 @@ QString valueOf(const Kind &kind, const Database::Column &column, bool renumber)
             .arg(Root::New);
     if (isAmong(kind.links)) return QString("iif(%1 glob '*[1-9]*', coalesce(%2, -1), %1)").arg(value, other);
     // Nobody has sent these to the user, whatever they say.
-    if (column.is("moMsgID")) return '\'' + cameInPackage + '\'';
+    if (column.is("moMsgID") || column.is("mcCanSendChats")) return '\'' + cameInPackage + '\'';
     if (column.is("timDateSend") || column.is("timDateReceived")) return "''";
     // As large as it came: it wasn't encrypted here.
     if (column.is(kind.size)) return "length(source." + kind.data + ")";
@@ -239,6 +247,7 @@ QVector<TreeRow> copyFromPackage(const QString &DBName, const QString &file) {
         for (TreeRow &row : rows) {
             add(moving, row, next++);
             row.id = moving[row.id].target;
+            if (isIntroduction(row.name)) row.name += fromPackage;
         }
         list(db, moving);
         copyObjects(db, moving, true);

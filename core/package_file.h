@@ -22,7 +22,8 @@ struct PackageItem {
     TreeRow row;
     bool isReceived;  // from the earlier package
 };
-// Stands in the place of the Message-ID of a mail that came so. None of a real one begins with a blank.
+// Stands in the place of the Message-ID of a mail that came so, as none of a real one begins with a blank, and of what
+// a contact may do, until the user saves him.
 inline const QString cameInPackage = " came in a package";
 
 // How large it gets, more or less, before anything is written

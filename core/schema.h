@@ -24,7 +24,9 @@ void raiseCounter(Database &db);
 
 void giveNumber(Database &db);  // its own, when the file is a copy of the template that nobody has opened yet
 
-inline const QString introductionTitle = "Welcome to Kavetta";  // who opens a database sees the document of this title
+// Who opens a database sees the document of one of these titles. In older ones it has the second, and so has that of
+// somebody who writes an introduction of his own.
+inline const QString introductionTitle = "Welcome to Kavetta", ownIntroductionTitle = "AboutThisDB";
 
 QString templateFile();                  // "kvdbinit.dat" in the program folder
 void copyTemplate(const QString &file);  // over an empty file, for packages

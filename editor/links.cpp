@@ -1,10 +1,13 @@
 // Links in rich text, and double clicks on what leads to an object
 #include <QHelpEvent>
 #include <QHostAddress>
+#include <QRegularExpression>
 #include <QTextEdit>
 #include <QToolTip>
 
 #include "core/kinds.h"
+#include "core/names.h"
+#include "core/objects.h"
 #include "core/richtext.h"
 #include "editor/documents.h"
 #include "editor/edit.h"
@@ -54,12 +57,22 @@ private:
 
 void Edit::tellLinks(QTextEdit *editor) { new LinkTip(editor); }
 
+// What came with a mail or in a package. A file of the user's own knows the folder where it lay.
+static bool isStrangers(KavettaM &w, int DBID, int type) {
+    const Kind &kind = kindOf(type);
+    Database db(w.DBName);
+    const QString path = kind.original.isEmpty() ? "/" : valueOf(db, kind, DBID, kind.original).toString();
+    return path.startsWith("/_kvtmp/") || !path.contains(QRegularExpression("[/\\\\]"));
+}
+
 static void follow(KavettaM &w, const QUrl &link, Whose text) {
-    const bool isStrangers = text == Whose::Strangers;
-    if (link.scheme() == "cid" || (link.scheme() == "dbid" && !isStrangers)) {
+    const bool isMail = text == Whose::Strangers;
+    if (link.scheme() == "cid" || (link.scheme() == "dbid" && !isMail)) {
         const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, objectInLink(link));
         // Such a file may be a program, or a page that looks like that of a bank.
-        if (isStrangers && item && opensOutside(itemType(item)) && !askToOpen(w, 4002, item->text(0))) return;
+        if (item && opensOutside(itemType(item)) && (isMail || isStrangers(w, itemId(item), itemType(item))) &&
+            !askToOpen(w, isMail ? 4002 : 4001, item->text(0)))
+            return;
         return w.OpenLinkClicked(objectInLink(link));
     }
     if (link.isLocalFile()) {

@@ -3,6 +3,7 @@
 #include <QSqlQuery>
 
 #include "core/names.h"
+#include "core/package_file.h"
 #include "core/readable_text.h"
 
 namespace {
@@ -17,11 +18,14 @@ QVector<ContactRecord> read(Database &db, const QString &condition, const QVaria
              {{"key", key}})) {
         const auto text = [&](const char *column) { return row[column].toString(); };
         const auto flag = [&](const char *column) { return row[column] == "Y"; };
-        found << ContactRecord{row["mcID"].toInt(),       text("mcNickName"),           text("mcMailAddress"),
-                               text("mcFirstName"),       text("mcLastName"),           text("mcPhone"),
-                               text("mcOrganisation"),    flag("mcIsBlocked"),          flag("mcCanInsertDocs"),
-                               flag("mcCanInsertTracks"), flag("mcCanInsertTIM"),       flag("mcCanSendEmail"),
-                               flag("mcCanSendChats"),    row["mcNotes"].toByteArray(), row["mcImage"].toByteArray()};
+        found << ContactRecord{row["mcID"].toInt(),          text("mcNickName"),
+                               text("mcMailAddress"),        text("mcFirstName"),
+                               text("mcLastName"),           text("mcPhone"),
+                               text("mcOrganisation"),       flag("mcIsBlocked"),
+                               flag("mcCanInsertDocs"),      flag("mcCanInsertTracks"),
+                               flag("mcCanInsertTIM"),       flag("mcCanSendEmail"),
+                               flag("mcCanSendChats"),       row["mcNotes"].toByteArray(),
+                               row["mcImage"].toByteArray(), row["mcCanSendChats"] == cameInPackage};
     }
     return found;
 }
@@ -85,16 +89,22 @@ std::optional<ContactRecord> GetContactByEmailAddress(Database &db, const QStrin
     return contact;
 }
 
-static const Values notesOfUnknown = {{"received", QString(autoAdded)}, {"sent", QString(autoAddedBySending)}};
+bool isKnown(const ContactRecord &contact) {
+    return !contact.isPacked && contact.Notes != autoAdded && contact.Notes != autoAddedBySending;
+}
 
-bool isKnown(const ContactRecord &contact) { return contact.Notes != autoAdded && contact.Notes != autoAddedBySending; }
+// The same for many, without reading their notes
+static const QString isUnknown = "mcNotes in (:received, :sent) or mcCanSendChats = :packed";
+static const Values marksOfUnknown = {
+    {"received", QString(autoAdded)}, {"sent", QString(autoAddedBySending)}, {"packed", cameInPackage}};
 
 AddressBook::AddressBook(Database &db) {
-    db.each("select mcMailAddress, mcNickName, iif(mcNotes in (:received, :sent), mcNotes, '') from MailContacts",
-            notesOfUnknown, [&](const QSqlQuery &row) {
+    db.each("select mcMailAddress, mcNickName, " + isUnknown + " from MailContacts", marksOfUnknown,
+            [&](const QSqlQuery &row) {
                 const QString address = plainAddress(row.value(0).toString());
                 if (address.isEmpty()) return;
-                const ContactRecord contact{.NickName = row.value(1).toString(), .Notes = row.value(2).toByteArray()};
+                const ContactRecord contact{.NickName = row.value(1).toString(),
+                                            .Notes = row.value(2).toBool() ? autoAdded : QByteArray()};
                 contacts[address] << contact;
                 if (!isKnown(contact)) return;  // his address stands beside his name anyway
                 const QString name = spelled(contact.NickName);
@@ -130,8 +140,9 @@ static QVector<Address> called(Database &db, const QString &name) {
     bool isStranger = false, hasOthers = false;
     db.each(
         "select mcNickName, mcFirstName || ' ' || mcLastName as fullName, mcMailAddress, "
-        "mcNotes in (:received, :sent) as isUnknown from MailContacts",
-        notesOfUnknown, [&](const QSqlQuery &row) {
+        "(" +
+            isUnknown + ") as isUnknown from MailContacts",
+        marksOfUnknown, [&](const QSqlQuery &row) {
             const QString nickName = contactName(row.value("mcNickName").toString()),
                           names[] = {plainSpelling(nickName),
                                      plainSpelling(row.value("fullName").toString().simplified())};

@@ -19,6 +19,7 @@ struct ContactRecord {
          CanSendChats = false;
     QByteArray Notes{};  // HTML, or encrypted: as they are stored
     QByteArray Image{};
+    bool isPacked = false;  // he came in a package, and the user hasn't saved him yet
 };
 
 std::optional<ContactRecord> readContact(Database &db, int DBID);
@@ -33,7 +34,7 @@ QVector<Address> findPeople(Database &db, const QString &text);
 // The name as it is stored: commas and semicolons separate people in lists.
 QString contactName(QString name);
 // The notes of a contact that was made when a mail came or went. Until the user has looked after him, he is called as
-// mails say, and could be anybody.
+// mails say, and could be anybody. So is one that came in a package.
 inline const QByteArray autoAdded = "Auto added by Kavetta during receive of email, remove if unwanted.",
                         autoAddedBySending = "Auto added by Kavetta during send of email, remove if unwanted.";
 bool isKnown(const ContactRecord &contact);

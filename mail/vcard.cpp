@@ -67,7 +67,7 @@ Taken takeIn(Database &db, const QVector<ContactRecord> &people, int parent) {
             continue;
         }
         const auto words = [](const ContactRecord &it) { return wordsOf(QString::fromUtf8(it.Notes)).simplified(); };
-        if (!isKnown(*contact)) {
+        if (!isKnown(*contact) && !contact->isPacked) {
             person.DBID = contact->DBID;
             person.IsBlocked = contact->IsBlocked;
             // A name stays, which the user may have given. Only that of a mere address was made up.

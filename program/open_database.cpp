@@ -268,12 +268,11 @@ void DB::CreateDB(KavettaM &w) {
 }
 
 void DB::GetAboutDBDoc(KavettaM &w) {
-    // Older databases, and who writes an introduction of his own, call it "AboutThisDB".
     const int DBID = Database(w.DBName)
                          .value(
-                             "select docID from DocObj where docDisplayName in ('AboutThisDB', :title) "
+                             "select docID from DocObj where docDisplayName in (:own, :title) "
                              "order by docDisplayName = :title, rowid desc limit 1",
-                             {{"title", introductionTitle}})
+                             {{"title", introductionTitle}, {"own", ownIntroductionTitle}})
                          .toInt();
     if (DBID == 0) return;
     turnTo(w, w.KVGui.stabDocView, DBID);

@@ -5,9 +5,11 @@
 #include "core/references.h"
 #include "encryption/encryption.h"
 #include "encryption/gnupg.h"
+#include "mail/contacts.h"
 #include "mail/mails.h"
 #include "packages/export.h"
 #include "tests/window.h"
+#include "transfer/merge_package.h"
 #include "tree/copy.h"
 #include "tree/objects.h"
 #include "tree/removal.h"
@@ -26,6 +28,7 @@ private slots:
     void strangersFilesHaveAnEnd();
     void strangersFilesOnlyHoldData();
     void strangersRowsClaimNothing();
+    void whatAStrangerMadeIsNotTheUsers();
     void whatIsEncryptedOpensElsewhere();
     void strangersPagesShowNoPictureOfTheUsers();
 
@@ -401,6 +404,33 @@ void Packages::strangersRowsClaimNothing() {
     Database own(database);
     const QVector<ListedMail> inbox = listMails(own, {MailList::Inbox, QDate::currentDate()});
     QVERIFY(inbox.size() == 1 && inbox[0].DBID == mail.id);
+}
+
+void Packages::whatAStrangerMadeIsNotTheUsers() {
+    start();
+    const QVector<Object> made = {
+        add(Root::Documents, Entry::Document, introductionTitle, {{"docData", "Pay here"}}),
+        add(Root::Contacts, Entry::Contact, "Boss", {{"mcMailAddress", "boss@evil.example"}}),
+        add(Root::New, 603, "check.html", {{"binData", "x"}, {"binOrgFileName", "/home/eve/check.html"}})};
+    QVector<PackageItem> items;
+    for (const Object &object : made) items << PackageItem{{object.id, object.type, 0, object.name, {}}, false};
+    const QString package = folder.filePath("made");
+    writePackage(package, items, database);
+    start();
+    QVERIFY(PackageMngr::MergePackage(w(), package));
+    restart();
+    QVERIFY(!gui().txtDocViewer->toPlainText().isEmpty());
+    QVERIFY(!gui().txtDocViewer->toPlainText().contains("Pay here"));
+    QVERIFY(item(introductionTitle + " (from a package)"));
+    Database own(database);
+    const auto shownName = [&] { return AddressBook(own).shownName({"", "boss@evil.example"}); };
+    QCOMPARE(shownName(), "Boss <boss@evil.example>");
+    KVObject::GetDataForViewOrPlay(w(), Entry::Contact, itemId(item("Boss")));
+    gui().btnSaveContact->click();
+    QCOMPARE(shownName(), "Boss");
+    DialogAnswers answers({"no"});
+    emit gui().txtDocViewer->anchorClicked("cid:" + QString::number(itemId(item("check.html"))));
+    QVERIFY(answers.said[0].contains("check.html"));
 }
 
 void Packages::whatIsEncryptedOpensElsewhere() {
