@@ -4,6 +4,7 @@
 #include <QRegularExpression>
 #include <QFileInfo>
 #include <QLocale>
+#include <QUrl>
 #include <algorithm>
 
 #include "core/formats.h"
@@ -37,6 +38,26 @@ QString cutName(const QString &name) {
     return cut;
 }
 
+QString shownSite(const QUrl &address) {
+    static const QRegularExpression latin("[a-z]", QRegularExpression::CaseInsensitiveOption),
+        looksLatin("[\\x{250}-\\x{2af}\\p{Cyrillic}\\p{Greek}\\p{Armenian}\\p{Cherokee}\\p{Coptic}\\p{Lisu}]",
+                   QRegularExpression::UseUnicodePropertiesOption);
+    QString site = address.host();
+    if (site.contains(looksLatin) && site.contains(latin)) site = address.host(QUrl::FullyEncoded);
+    constexpr int most = 60;  // the end of a long name tells whose site it is
+    return site.size() > most ? QChar(0x2026) + site.right(most) : site;
+}
+
+// Of a mail address
+static QString withShownSite(const QString &address) {
+    const auto isPlain = [](QChar c) { return c < 0x80; };
+    if (std::all_of(address.begin(), address.end(), isPlain)) return address;
+    const int at = address.lastIndexOf('@') + 1;
+    QUrl site;
+    site.setHost(address.mid(at));
+    return address.left(at) + (site.isEmpty() ? QUrl::toPercentEncoding(address.mid(at)) : shownSite(site));
+}
+
 QString withAddress(const QString &name, const QString &address) {
     // Blanks in all their forms, also those that count as letters
     static const QRegularExpression odd("[\\p{C}\\p{Z}\\s<>\\x{115f}\\x{1160}\\x{2800}\\x{3164}\\x{ffa0}]+",
@@ -44,6 +65,7 @@ QString withAddress(const QString &name, const QString &address) {
     constexpr int mostOfName = 30, mostOfAddress = 60;
     QString shown = QString(name).replace(odd, " ").trimmed(), place = QString(address).remove(odd);
     if (shown.compare(place, Qt::CaseInsensitive) == 0) shown.clear();
+    place = withShownSite(place);
     if (shown.size() > mostOfName) shown = shown.left(mostOfName) + QChar(0x2026);
     if (place.size() > mostOfAddress) place = QChar(0x2026) + place.right(mostOfAddress);  // its end tells whose it is
     return shown.isEmpty() ? place : shown + " <" + place + '>';

@@ -3,6 +3,8 @@
 #include <QDateTime>
 #include <QString>
 
+class QUrl;
+
 // Mails, packages, web pages and files bring names of any length and with any letters, and each passes here where it
 // enters. On one line, cut where nobody reads on, and without the marks that turn what follows around: in
 // "photo[mark]fdp.sh" they make it read "photohs.pdf".
@@ -14,6 +16,9 @@ inline QString named(const QString &name) { return name.isEmpty() ? "Untitled" :
 // Anybody can call himself what he likes, so the name of somebody whom the user doesn't know never stands alone:
 // "Ben <ben@example.org>". It can't hide the address, nor pretend another one.
 QString withAddress(const QString &name, const QString &address);
+
+// The name of the site, or how it is encoded when letters of other scripts could pretend another one
+QString shownSite(const QUrl &address);
 
 QString FileSanatize(const QString &xData);  // safe as a part of a file name
 QString NameSanatize(const QString &xData);  // safe as a display name

@@ -18,9 +18,6 @@ enum class Whose {
 bool mayOpen(KavettaM &w, const QUrl &address, Whose words);
 void rememberOwn(KavettaM &w, const QUrl &address);  // made here, so that he isn't asked
 
-// The name of the site, or how it is encoded when letters of other scripts could pretend another one
-QString shownSite(const QUrl &address);
-
 std::array<QWebEngineView *, 4> webViews(const Ui_Kavetta &gui);
 void prepareWebViews(KavettaM &w);
 // In the current web view, with the user's settings

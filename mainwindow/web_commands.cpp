@@ -17,6 +17,7 @@
 #include <QWebEngineView>
 
 #include "core/background.h"
+#include "core/names.h"
 #include "core/trust.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
@@ -25,16 +26,6 @@
 #include "mainwindow/web_page.h"
 
 std::array<QWebEngineView *, 4> webViews(const Ui_Kavetta &gui) { return {gui.wkit1, gui.wkit2, gui.wkit3, gui.wkit4}; }
-
-QString shownSite(const QUrl &address) {
-    static const QRegularExpression latin("[a-z]", QRegularExpression::CaseInsensitiveOption),
-        looksLatin("[\\x{250}-\\x{2af}\\p{Cyrillic}\\p{Greek}\\p{Armenian}\\p{Cherokee}\\p{Coptic}\\p{Lisu}]",
-                   QRegularExpression::UseUnicodePropertiesOption);
-    QString site = address.host();
-    if (site.contains(looksLatin) && site.contains(latin)) site = address.host(QUrl::FullyEncoded);
-    constexpr int most = 60;  // the end of a long name tells whose site it is
-    return site.size() > most ? QChar(0x2026) + site.right(most) : site;
-}
 
 // By the site, and an empty page by its number
 static void nameTab(const Ui_Kavetta &gui, int tab) {

@@ -23,6 +23,7 @@
 #include <QWebEngineView>
 
 #include "core/background.h"
+#include "core/names.h"
 #include "lang/texts.h"
 #include "mainwindow/web.h"
 

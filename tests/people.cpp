@@ -127,6 +127,7 @@ private slots:
                                                      {"M@evil.example", address},
                                                      {blanks, address}};
         for (const auto &[name, shown] : cases) QCOMPARE(withAddress(name, address), shown);
+        QCOMPARE(withAddress("Bank", "it@myb\u0430nk.com"), "Bank <it@xn--mybnk-6ve.com>");  // no "a"
         const QString longest = withAddress(QString(999, 'x'), "ben@x.org." + QString(999, 'x') + ".example");
         QVERIFY(longest.size() < 100 && longest.endsWith(".example>"));
     }

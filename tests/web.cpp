@@ -8,6 +8,7 @@
 #include <QWebEngineView>
 
 #include "core/kinds.h"
+#include "core/names.h"
 #include "mainwindow/web.h"
 #include "tests/endless_server.h"
 #include "tests/window.h"
