@@ -42,6 +42,8 @@ void Mail::Reply(KavettaM &w, int DBID) {
     QVector<Address> writer = without(readMailboxes(readMessage(headers).replyTo),
                                       [](const Address &person) { return !isMailAddress(person.address); });
     if (writer.isEmpty() && !mail->moSendByID.trimmed().isEmpty()) writer = {{mail->moSendByID, mail->moSendByID}};
+    const int otherWriters = qMax(0, writer.size() - mostPeople);
+    writer.resize(writer.size() - otherWriters);
     for (Address &person : writer)
         if (const auto contact =
                 GetContactByEmailAddress(db, person.address, isNameless(person) ? mail->owner : person.name))
@@ -59,7 +61,7 @@ void Mail::Reply(KavettaM &w, int DBID) {
         };
         return isUser(person) || std::any_of(to.begin(), to.end(), isIt);
     });
-    const int others = mail->otherTo + mail->otherCc;
+    const int others = otherWriters + mail->otherTo + mail->otherCc;
     const Copied answer = {.name = "OUT: ", .parent = DBID, .to = to, .cc = cc, .header = headerOf(*mail)};
     if (!writeOnCopy(w, DBID, answer) || others == 0) return;
     messageHtml(w, QString("This email went to very many people. Your answer leaves out %1 of them.").arg(others));

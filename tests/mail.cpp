@@ -824,15 +824,18 @@ void Mails::neitherDoThousandsOfRecipients() {
     const int mail = receive("ann@example.org", "Hello", "<p>Hello</p>", "2024_Mar_07_09:05");
     QStringList people;
     for (int i = 0; i < 60'000; ++i) people << QString("P%1,p%1@x.org").arg(i);
-    db().run("update MailObj set moToList=:people", {{"people", people.join(';')}});
+    QString writers = "Reply-To: w0@x.org";
+    for (int i = 1; i < 700; ++i) writers += QString(", w%1@x.org").arg(i);
+    db().run("update MailObj set moToList=:people, moData=:writers",
+             {{"people", people.join(';')}, {"writers", writers + "\r\n\r\n"}});
     const clock_t begin = clock();
     view(mail);
     w().grab();
     QCOMPARE(gui().cbxEmailViewTo->count(), mostPeople);
     DialogAnswers answers({"ok"});
     gui().btnEmailViewReply->click();
-    QVERIFY(answers.said[0].contains("59500"));
-    QCOMPARE(gui().cbxEmailSendTo->count(), mostPeople + 1);
+    QVERIFY(answers.said[0].contains("59700"));
+    QCOMPARE(gui().cbxEmailSendTo->count(), 2 * mostPeople);
     QVERIFY(clock() - begin < 5 * CLOCKS_PER_SEC);
 }
 
