@@ -470,6 +470,9 @@ private slots:
             file.write(QByteArray(name == QString("a/d/big.txt") ? 1048577 : 1048576, 'x'));
         }
         QVERIFY(QFile::link(root.path(), root.filePath("a/b/loop")));
+        QVERIFY(QFile::link(root.filePath("diary"), root.filePath("a/Beach.txt")));
+        QFile diary(root.filePath("diary"));
+        QVERIFY(diary.open(QIODevice::WriteOnly));
         QFile oldDisk;
         QVERIFY(oldDisk.open(::creat((root.path() + "/a/f").toLocal8Bit() + "\xfcr.txt", 0600), QIODevice::WriteOnly,
                              QFile::AutoCloseHandle));
@@ -488,10 +491,11 @@ private slots:
         QVERIFY(showsProgress);
         QVERIFY2(dialogs.said.last().contains("Imported: 6 objects"), qPrintable(dialogs.said.last()));
         QVERIFY(dialogs.said.last().contains("/a/f\ufffdr.txt"));  // its name can't be read
+        QVERIFY(dialogs.said.last().contains("/a/Beach.txt"));     // leads out
         QVERIFY(dialogs.said.last().endsWith("/a/d/big.txt"));     // too large
         QStringList found;
         for (const TreeRow &row : KVTree::TravelDownRootTree(tree()))
-            if (row.level > 0 && row.name.contains(QRegularExpression("^/|ong|README|log|big|pipe")))
+            if (row.level > 0 && row.name.contains(QRegularExpression("^/|ong|README|log|big|pipe|Beach")))
                 found << QString(row.level, ' ') + row.name;
         QCOMPARE(found, QStringList({" /a", "  song 9.txt", "  Song 10.txt", "  /b", "   /c", "  /d"}));
         QVERIFY(gui().tabMainR->isVisible() && !w().flgImportDirIsRunning);

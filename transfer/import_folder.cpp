@@ -30,12 +30,13 @@ struct Folder {
 struct Result {
     int folder = -1;  // the first one in the tree
     int objects = 0;
-    QStringList unreadable, tooLarge, waiting;  // those that wait for their turn, while it goes on
+    QStringList unreadable, tooLarge, leadingOut, waiting;  // those that wait for their turn, while it goes on
 };
 
 // Each folder stands before those in it, all in the order in which people number them: the disk keeps none, and the
-// songs of an album would play in a mess. Links to folders are not followed, and what is no ordinary file, such as a
-// pipe, would never end when read.
+// songs of an album would play in a mess. Links to folders are not followed, nor those out of the whole folder: in one
+// that somebody sent, they can lead to any file of the user's. What is no ordinary file, such as a pipe, would never
+// end when read.
 void addFolders(const QString &path, int parent, QVector<Folder> &folders, Result &result) {
     std::error_code error;
     std::filesystem::directory_iterator entry(QFile::encodeName(path).toStdString(), error);
@@ -45,11 +46,14 @@ void addFolders(const QString &path, int parent, QVector<Folder> &folders, Resul
     }
     const int place = folders.size();
     folders << Folder{path, parent, {}};
+    const QDir whole(QFileInfo(folders.first().path).canonicalFilePath());
     QStringList below;
     for (; entry != std::filesystem::directory_iterator(); entry.increment(error)) {
         const QString name = QFile::decodeName(entry->path().filename().c_str());
         const QFileInfo file(QDir(path).filePath(name));
-        if (file.isFile())
+        if (file.isSymLink() && whole.relativeFilePath(file.canonicalFilePath()).startsWith("../"))
+            result.leadingOut << file.filePath();
+        else if (file.isFile())
             folders[place].files << name;
         else if (file.isDir() && !file.isSymLink())
             below << file.filePath();
@@ -207,5 +211,6 @@ void KavettaM::on_actionImportDirectoryStructure_triggered(bool) {
     messageHtml(*this,
                 (stopped.isEmpty() ? imported : stopped) + aboutFiles(GetMsgHTML(3514), result.waiting) +
                     aboutFiles("Left out, because they could not be read:", result.unreadable) +
+                    aboutFiles("Left out, because these links lead out of the folder:", result.leadingOut) +
                     aboutFiles("Left out, because they are larger than the import settings allow:", result.tooLarge));
 }
