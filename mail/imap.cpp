@@ -43,8 +43,8 @@ bool ImapClient::select(const QString &folder) {
 
 bool ImapClient::create(const QString &folder) { return run("CREATE", {folder.toUtf8()}).ok; }
 
-bool ImapClient::append(const QString &folder, const QByteArray &message) {
-    return run("APPEND", {folder.toUtf8(), message}).ok;
+void ImapClient::append(const QString &folder, const QByteArray &message) {
+    expectOk(run("APPEND", {folder.toUtf8(), message}));
 }
 
 QVector<uint> ImapClient::search(const QByteArray &criteria) {

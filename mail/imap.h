@@ -27,7 +27,7 @@ public:
     bool select(const QString &folder);  // false when the server refuses it, mostly because there is none
     uint uidValidity = 0;                // of the selected folder: when it changes, all UIDs have changed
     bool create(const QString &folder);
-    bool append(const QString &folder, const QByteArray &message);  // without flags; lines end with CR LF
+    void append(const QString &folder, const QByteArray &message);  // without flags; lines end with CR LF
 
     QVector<uint> search(const QByteArray &criteria = "ALL");       // UIDs in the server's order
     QByteArray fetch(uint uid, const QByteArray &item = "RFC822");  // the whole mail, which then counts as seen

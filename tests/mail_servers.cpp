@@ -92,8 +92,9 @@ void MailServers::keepsMailOverImap() {
 
     const QByteArray small = "Message-ID: <1@x>\r\n\r\n{12}\r\nk1 OK\r\nGrüße)\r\n";
     const QByteArray big = "Message-ID: <2@x>\r\n\r\n" + QByteArray("0123456789 )\r\n").repeated(1000000);
-    QVERIFY(imap.append("SentByKavetta", small));
-    QVERIFY(imap.append("SentByKavetta", big));
+    imap.append("SentByKavetta", small);
+    imap.append("SentByKavetta", big);
+    QVERIFY_EXCEPTION_THROWN(imap.append("Nowhere", small), ImapClient::Refused);
     const QVector<uint> uids = imap.search();
     QCOMPARE(uids.size(), 2);
     QCOMPARE(imap.fetch(uids[0]), small);
