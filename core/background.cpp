@@ -14,20 +14,13 @@
 #else
 #include <signal.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include <cerrno>
 #endif
-
-static const QByteArray givenProxy = qgetenv("http_proxy");
-
-void tellMediaLibrary(const QString &proxyAddress) { qputenv("http_proxy", proxyAddress.toUtf8()); }
-
-QProcessEnvironment programEnvironment() {
-    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    environment.remove("http_proxy");
-    if (!givenProxy.isEmpty()) environment.insert("http_proxy", QString::fromLocal8Bit(givenProxy));
-    return environment;
-}
+#ifdef Q_OS_LINUX
+#include <sched.h>
+#endif
 
 qint64 startBackground(const QString &program, const QStringList &arguments) {
 #ifdef Q_OS_WIN
@@ -39,7 +32,6 @@ qint64 startBackground(const QString &program, const QStringList &arguments) {
     process.setProgram(file);
     process.setArguments(arguments);
     process.setWorkingDirectory(GetKavettaPath());
-    process.setProcessEnvironment(programEnvironment());
     qint64 number = 0;
     if (process.startDetached(&number)) return number;
     throw Failure("The program \"" + program + "\" could not be started. Install Kavetta again.");
@@ -81,6 +73,25 @@ void limitMemory(int megabytes) {
     setrlimit(RLIMIT_DATA, &limit);
 #else
     Q_UNUSED(megabytes)
+#endif
+}
+
+void leaveNetwork() {
+#ifdef Q_OS_LINUX
+    for (const char *variable : {"DISPLAY", "PULSE_SERVER"}) {
+        const QByteArray server = qgetenv(variable);
+        const bool isHere = server.isEmpty() || server.startsWith(':') || server.contains('/');
+        if (!isHere) return;  // nothing would be seen or heard
+    }
+    const QByteArray user = QByteArray::number(getuid()), group = QByteArray::number(getgid());
+    if (unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) return;
+    // The sound server wants to know whose program it is.
+    for (const auto &[name, line] : {std::pair<const char *, QByteArray>{"uid_map", user + ' ' + user + " 1"},
+                                     {"setgroups", "deny"},
+                                     {"gid_map", group + ' ' + group + " 1"}}) {
+        QFile file(QString("/proc/self/") + name);
+        if (file.open(QFile::WriteOnly | QFile::Unbuffered)) file.write(line);
+    }
 #endif
 }
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <QLockFile>
-#include <QProcessEnvironment>
 #include <QStringList>
 #include <memory>
 
@@ -21,8 +20,6 @@ qint64 processAtWork(const QString &DBName, const QString &program);  // the one
 
 // For a program that listens to strangers' servers: who answers without an end ends it, and the computer goes on.
 void limitMemory(int megabytes);
-
-// Programs are started with the variables that this one was started with. The media library wants the way through a
-// proxy in one of them, with its password, and that is nobody else's business.
-void tellMediaLibrary(const QString &proxyAddress);
-QProcessEnvironment programEnvironment();
+// For a program that plays a stranger's file: some are lists of addresses, which would tell him about it. Called before
+// anything else, it leaves nobody to be reached; where the system forbids that, everybody.
+void leaveNetwork();

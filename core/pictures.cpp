@@ -5,7 +5,6 @@
 #include <QProcess>
 #include <optional>
 
-#include "core/background.h"
 #include "core/failure.h"
 #include "core/paths.h"
 
@@ -33,7 +32,6 @@ private:
     QProcess program;
 
     void start() {
-        program.setProcessEnvironment(programEnvironment());
         program.setStandardErrorFile(QProcess::nullDevice());
         program.start(GetKavettaPath() + "Taskpicture", QStringList());
         if (!program.waitForStarted())

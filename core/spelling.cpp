@@ -9,7 +9,6 @@
 #include <algorithm>
 #include <hunspell.hxx>
 
-#include "core/background.h"
 #include "core/failure.h"
 #include "core/paths.h"
 
@@ -32,7 +31,6 @@ QByteArray contents(archive *tar) {
 // first.
 bool survives(const QString &affixes, const QString &words) {
     QProcess trial;
-    trial.setProcessEnvironment(programEnvironment());
     trial.setStandardErrorFile(QProcess::nullDevice());
     trial.start(GetKavettaPath() + "Taskspell", {affixes, words});
     if (!trial.waitForStarted())

@@ -6,7 +6,6 @@
 #include <QProcess>
 #include <QStandardPaths>
 
-#include "core/background.h"
 #include "core/failure.h"
 #include "core/paths.h"
 #include "lang/texts.h"
@@ -49,7 +48,6 @@ struct Result {
 // when there is one.
 Result run(const QStringList &command, const QString &password, const QByteArray &input, const QString &target = {}) {
     QProcess gpg;
-    gpg.setProcessEnvironment(programEnvironment());
     if (!target.isEmpty()) gpg.setStandardOutputFile(target, QProcess::Append);
     gpg.start(program(), always + command);
     if (!gpg.waitForStarted()) return {};

@@ -22,7 +22,7 @@
 // Gives what came and is a picture, by address. The window waits for it, a minute at most.
 static QHash<QString, QByteArray> fetch(KavettaM &w, const QStringList &addresses) {
     const int largest = 20 << 20, mostOfAll = 10 * largest, atOnce = 8;
-    QProcessEnvironment environment = programEnvironment();
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.insert("KAVETTA_LARGEST", QString::number(largest));
     environment.insert("KAVETTA_PATIENCE", "15000");
     environment.insert("KAVETTA_OUTSIDE", "1");  // an answer would send the mail's writer what his own eyes can't see

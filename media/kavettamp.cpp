@@ -4,16 +4,20 @@
 #include <QMessageBox>
 #include <QScreen>
 
+#include "core/background.h"
 #include "mainwindow/window_style.h"
+#include "media/player.h"
 #include "media/player_window.h"
 
 int main(int argc, char **argv) {
+    limitMemory(2000);
     if (!Player::isInstalled()) return 1;
     const auto argument = [&](int number) { return QString::fromLocal8Bit(argv[number]); };
     const QString VideoURL = argc == 2   ? argument(1).trimmed()
                              : argc == 3 ? argument(1)
                                          : QString::fromUtf8(qgetenv("KAVETTAMP_MEDIA"));
     if (VideoURL.isEmpty()) return 0;
+    if (MediaLibrary::isFile(VideoURL)) leaveNetwork();
     // The way through a proxy holds its password, which must not show in the list of processes.
     QString VLCProxy = qEnvironmentVariable("KAVETTAMP_PROXY");
     if (VLCProxy.isEmpty() && argc == 3) VLCProxy = argument(2);
@@ -33,7 +37,7 @@ int main(int argc, char **argv) {
     QApplication::setApplicationName("KavettaMP");
     QApplication::setWindowIcon(QIcon(QApplication::applicationDirPath() + "/images/ui/Kavetta.png"));
 
-    auto player = Player::create(VLCProxy);
+    auto player = MediaLibrary::create(VLCProxy);
     if (!player) {
         QMessageBox box;
         box.setText(

@@ -1,161 +1,64 @@
 #include "media/player.h"
 
-#include <vlc/vlc.h>
-
-#include <QDir>
 #include <QLibrary>
-#include <QThread>
-#include <atomic>
-#include <thread>
-#include <vector>
 
-#include "core/names.h"
+#include "core/paths.h"
 
-struct Player::Library {
-    QLibrary file{"vlc", 5};
-    libvlc_instance_t *instance = nullptr;
-    libvlc_media_player_t *player = nullptr;
-    libvlc_media_t *media = nullptr;
-    std::shared_ptr<std::atomic<int>> ending = std::make_shared<std::atomic<int>>(0);  // players that are about to
+bool Player::isInstalled() { return QLibrary("vlc", 5).load(); }
 
-    template <class Function>
-    Function *find(const char *name) {
-        return reinterpret_cast<Function *>(file.resolve(name));
-    }
-#define VLC(name) (vlc->find<decltype(name)>(#name))
-};
-
-// Without a sound card the library would look for one again with every bit of sound.
-static bool hasSound() {
-#ifdef Q_OS_LINUX
-    return qEnvironmentVariableIsSet("PULSE_SERVER") ||
-           QFile::exists(qEnvironmentVariable("XDG_RUNTIME_DIR") + "/pulse/native") ||
-           !QDir("/dev/snd").entryList({"pcm*p"}, QDir::System).isEmpty();
-#else
-    return true;
-#endif
-}
-
-bool Player::isInstalled() { return Library().file.load(); }
-
-std::unique_ptr<Player> Player::create(const QString &options) {
-    std::unique_ptr<Player> player(new Player);
-    player->vlc = std::make_unique<Library>();
-    Library *vlc = player->vlc.get();
-    if (!vlc->file.load()) return nullptr;
-
-    QList<QByteArray> words = {"--no-xlib", "--quiet"};
-    if (!hasSound()) words << "--aout=dummy";
-    for (const QString &option : options.split(' ', Qt::SkipEmptyParts)) words << option.toUtf8();
-    std::vector<const char *> arguments(words.begin(), words.end());
-    vlc->instance = VLC(libvlc_new)(int(arguments.size()), arguments.data());
-    if (!vlc->instance) return nullptr;
-    player->begin();
-    return vlc->player ? std::move(player) : nullptr;
-}
-
-Player::~Player() {
-    if (vlc->player) end();
-    if (vlc->media) VLC(libvlc_media_release)(vlc->media);
-    if (vlc->instance) VLC(libvlc_release)(vlc->instance);
-    for (int i = 0; i < 200 && *vlc->ending > 0; ++i) QThread::msleep(10);  // the window may go after this
-}
-
-// The library has one player for each thing that plays.
-void Player::begin() {
-    vlc->player = VLC(libvlc_media_player_new)(vlc->instance);
-    begun = false;
-    if (!vlc->player) return;
-    if (window) showPictureIn(window);
-    if (volume >= 0) setVolume(volume);
-    if (vlc->media) VLC(libvlc_media_player_set_media)(vlc->player, vlc->media);
-}
-
-// Some servers keep the library waiting for ever when it wants to end.
-void Player::end() {
-    const auto stop = VLC(libvlc_media_player_stop);
-    const auto release = VLC(libvlc_media_player_release);
-    ++*vlc->ending;
-    std::thread([=, player = vlc->player, ending = vlc->ending] {
-        stop(player);
-        release(player);
-        --*ending;
-    }).detach();
-    vlc->player = nullptr;
-}
-
-void Player::showPictureIn(WId window) {
-    this->window = window;
-#if defined(Q_OS_WIN)
-    VLC(libvlc_media_player_set_hwnd)(vlc->player, reinterpret_cast<void *>(window));
-#elif defined(Q_OS_MACOS)
-    VLC(libvlc_media_player_set_nsobject)(vlc->player, reinterpret_cast<void *>(window));
-#else
-    VLC(libvlc_media_player_set_xwindow)(vlc->player, uint32_t(window));
-#endif
-    // The mouse and the keys are the window's.
-    VLC(libvlc_video_set_mouse_input)(vlc->player, 0);
-    VLC(libvlc_video_set_key_input)(vlc->player, 0);
+Player::Player() {
+    program.setStandardErrorFile(QProcess::nullDevice());
+    QObject::connect(&program, &QProcess::readyReadStandardOutput, [this] { listen(); });
 }
 
 void Player::open(const QString &media) {
-    const bool isFile = QDir::isAbsolutePath(media) || !media.contains("://");
-    libvlc_media_t *opened = isFile
-                                 ? VLC(libvlc_media_new_path)(vlc->instance, QDir::toNativeSeparators(media).toUtf8())
-                                 : VLC(libvlc_media_new_location)(vlc->instance, media.toUtf8());
-    if (vlc->media) VLC(libvlc_media_release)(vlc->media);
-    vlc->media = opened;
-    end();
-    begin();
+    stop();
+    this->media = media;
 }
 
 void Player::play() {
-    // After its end the library would not start it again.
-    if (VLC(libvlc_media_player_get_state)(vlc->player) == libvlc_Ended) stop();
-    VLC(libvlc_media_player_play)(vlc->player);
-    begun = true;
+    if (program.state() != QProcess::NotRunning || media.isEmpty()) return;
+    paused = heard = false;
+    place = 0;
+    texts.clear();
+    program.start(GetKavettaPath() + "Tasksound", QStringList());
+    tell(media);  // not as an argument: anybody can read those, and an address may hold a password
+    setVolume(volume);
 }
-
-void Player::setPaused(bool paused) { VLC(libvlc_media_player_set_pause)(vlc->player, paused); }
 
 void Player::stop() {
-    if (!begun) return;
-    end();
-    begin();
+    program.kill();
+    program.waitForFinished();
 }
 
-bool Player::isPlaying() const {
-    switch (VLC(libvlc_media_player_get_state)(vlc->player)) {
-        case libvlc_NothingSpecial:
-            return begun;  // the library takes its time
-        case libvlc_Opening:
-        case libvlc_Buffering:
-        case libvlc_Playing:
-            return true;
-        default:
-            return false;
+void Player::tell(const QString &wish) {
+    if (program.state() != QProcess::NotRunning) program.write(wish.toUtf8() + '\n');
+}
+
+// Each line tells whether anything was heard, the position, and what the media tells of itself.
+void Player::listen() {
+    while (program.canReadLine()) {
+        const QStringList told = QString::fromUtf8(program.readLine()).chopped(1).split(separator);
+        if (told.size() < 2) continue;
+        heard = told[0] == "1";
+        if (!paused) place = told[1].toDouble();  // what was on its way would move the slider once more
+        texts = told.mid(2);
     }
 }
 
-bool Player::wasHeard() const {
-    libvlc_media_stats_t played{};
-    if (vlc->media) VLC(libvlc_media_get_stats)(vlc->media, &played);
-    return played.i_decoded_audio > 0 || played.i_decoded_video > 0;
+bool Player::isPlaying() const { return program.state() != QProcess::NotRunning && !paused; }
+
+void Player::setPaused(bool paused) {
+    this->paused = paused;
+    tell(QString("pause %1").arg(paused));
 }
 
-double Player::position() const { return VLC(libvlc_media_player_get_position)(vlc->player); }
-
-void Player::setPosition(double position) { VLC(libvlc_media_player_set_position)(vlc->player, float(position)); }
+void Player::setPosition(double position) {
+    place = position;
+    tell(QString("position %1").arg(position));
+}
 
 void Player::setVolume(int percent) {
     volume = percent;
-    VLC(libvlc_audio_set_volume)(vlc->player, percent);
-}
-
-QString Player::meta(int field) const {
-    if (!vlc->media) return {};
-    char *text = VLC(libvlc_media_get_meta)(vlc->media, libvlc_meta_t(field));
-    const QString meta = cutName(QString::fromUtf8(text));
-    VLC(libvlc_free)(text);
-    return meta;
+    tell(QString("volume %1").arg(percent));
 }

@@ -1,42 +1,41 @@
 #pragma once
 
-#include <QString>
-#include <qwindowdefs.h>
-#include <memory>
+#include <QProcess>
 
-// Plays one file or stream at a time. The media library is looked for when the program runs, which does without it when
-// it is missing.
+// Plays one song or radio station at a time, in the program Tasksound: strangers' files and servers can take its memory
+// but not the window's.
 class Player {
 public:
-    static bool isInstalled();
-    // With options of the library, separated by blanks. None when the library is missing or refuses.
-    static std::unique_ptr<Player> create(const QString &options = {});
-    ~Player();
+    static bool isInstalled();  // the media library
+    Player();
+    ~Player() { stop(); }
 
-    void showPictureIn(WId window);
     void open(const QString &media);  // the path of a file, or an address
     void play();                      // from the start when it had ended
     void setPaused(bool paused);
-    void stop();             // returns at once, whatever the server does
+    void stop();             // at once, whatever the server does
     bool isPlaying() const;  // also while it is opening; not when paused
-    bool wasHeard() const;   // or seen: some of the open media could be played
+    bool isOpen(const QString &media) const { return this->media == media; }
+    bool wasHeard() const { return heard; }  // some of the open media could be played
 
-    double position() const;  // 0 to 1
+    double position() const { return place; }  // 0 to 1
     void setPosition(double position);
     void setVolume(int percent);
 
-    // What the open media tells of itself: title, artist and so on; null where it tells nothing.
+    // What the open media tells of itself: title, artist and so on; empty where it tells nothing.
     enum Field { Title = 0, NowPlaying = 12, ArtworkURL = 15 };
-    QString meta(int field) const;
+    QString meta(int field) const { return texts.value(field); }
+
+    static constexpr QChar separator{0x1f};  // between what the program tells; names have none
 
 private:
-    Player() = default;
-    void begin();
-    void end();
+    void tell(const QString &wish);
+    void listen();
 
-    struct Library;
-    std::unique_ptr<Library> vlc;
-    WId window = 0;
-    int volume = -1;  // none was chosen yet
-    bool begun = false;
+    QProcess program;
+    QString media;
+    int volume = 75;
+    bool paused = false, heard = false;
+    double place = 0;
+    QStringList texts;
 };

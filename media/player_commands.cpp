@@ -64,7 +64,7 @@ void KavettaM::VLCCheckAndUpdate() {
 void KavettaM::ShowMetaData() {
     QString playing;
     for (int field = Player::Title; field <= Player::ArtworkURL; ++field)
-        if (const QString text = VLCPlayer->meta(field); !text.isNull()) playing += text + "  ";
+        if (const QString text = VLCPlayer->meta(field); !text.isEmpty()) playing += text + "  ";
     KVGui.lblOnlineRadioNowPlaying->setText(playing);
 }
 

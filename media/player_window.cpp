@@ -3,7 +3,7 @@
 #include <QCursor>
 #include <QShortcut>
 
-KavettaMP::KavettaMP(std::unique_ptr<Player> player, const QString &VideoURL)
+KavettaMP::KavettaMP(std::unique_ptr<MediaLibrary> player, const QString &VideoURL)
     : VLCPlayer(std::move(player)), VideoURL(VideoURL) {
     KVGui.setupUi(this);
     KVGui.menuBar->hide();
@@ -27,8 +27,7 @@ KavettaMP::KavettaMP(std::unique_ptr<Player> player, const QString &VideoURL)
 
 void KavettaMP::on_btnPlay_clicked(bool) {
     if (flgPaused) return setPaused(false);
-    VLCPlayer->open(VideoURL);
-    VLCPlayer->play();
+    VLCPlayer->play(VideoURL);
     VLCTimer.start();
 }
 
@@ -73,7 +72,7 @@ void KavettaMP::ToggleViewOfPlayer() {
 }
 
 void KavettaMP::VLCCheckAndUpdate() {
-    if (VLCPlayer->isPlaying()) {
+    if (!VLCPlayer->hasEnded()) {
         flgDelayBeforeDelete = 0;
         if (!KVGui.hsPlayTime->isSliderDown()) KVGui.hsPlayTime->setValue(int(VLCPlayer->position() * 1000));
     } else if (++flgDelayBeforeDelete > 16) {

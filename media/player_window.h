@@ -3,7 +3,7 @@
 #include <QMainWindow>
 #include <QTimer>
 
-#include "media/player.h"
+#include "media/library.h"
 #include "ui_player_window.h"
 
 // The window of the program KavettaMP, which plays one film or video stream and closes itself at the end.
@@ -11,7 +11,7 @@ class KavettaMP : public QMainWindow {
     Q_OBJECT
 
 public:
-    KavettaMP(std::unique_ptr<Player> player, const QString &VideoURL);  // begins to play
+    KavettaMP(std::unique_ptr<MediaLibrary> player, const QString &VideoURL);  // begins to play
 
 private slots:
     void on_btnPlay_clicked(bool = false);
@@ -35,7 +35,7 @@ private:
     void setPaused(bool paused);
 
     Ui_KavettaMP KVGui;
-    const std::unique_ptr<Player> VLCPlayer;
+    const std::unique_ptr<MediaLibrary> VLCPlayer;
     const QString VideoURL;
     QTimer VLCTimer;
     bool flgPaused = false;

@@ -2,7 +2,6 @@
 #include <QApplication>
 #include <QTimer>
 
-#include "core/background.h"
 #include "core/paths.h"
 #include "mainwindow/kavettam.h"
 #include "media/player.h"
@@ -31,13 +30,9 @@ QString databaseArgument() {
 // What the first look at the window need not wait for.
 void startLater(KavettaM &w) {
     InternetMgr::SetProxy(w);
-    if (!w.MovieDLProxy.isEmpty()) tellMediaLibrary(w.MovieDLProxy);
-    w.VLCPlayer = Player::create();
-    w.flgVLCFound = w.VLCPlayer != nullptr;
-    if (w.flgVLCFound) {
-        w.VLCPlayer->setVolume(75);
-        w.KVGui.vsVolumeSlider->setValue(75);
-    }
+    w.flgVLCFound = Player::isInstalled();
+    if (w.flgVLCFound) w.VLCPlayer = std::make_unique<Player>();
+    w.KVGui.vsVolumeSlider->setValue(75);
     InternetMgr::probeAtStart(w);
 }
 

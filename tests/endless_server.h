@@ -9,20 +9,20 @@ public:
     QByteArray asked;
     qint64 sent = 0;  // to all of them
 
-    explicit EndlessServer(const QByteArray &begin) {
+    explicit EndlessServer(const QByteArray &begin, const QByteArray &more = "x") {
         listen(QHostAddress::LocalHost);
         connect(this, &QTcpServer::newConnection, this, [=, this] {
             QTcpSocket *peer = nextPendingConnection();
             connect(peer, &QTcpSocket::readyRead, peer, [=, this] {
                 asked += peer->readAll();
-                if (asked.endsWith("\r\n\r\n")) answer(peer, begin, sent);
+                if (asked.endsWith("\r\n\r\n")) answer(peer, begin, sent, more);
             });
         });
     }
-    static void answer(QTcpSocket *peer, const QByteArray &begin, qint64 &sent) {
-        connect(peer, &QTcpSocket::bytesWritten, peer, [peer, &sent](qint64 count) {
+    static void answer(QTcpSocket *peer, const QByteArray &begin, qint64 &sent, const QByteArray &more = "x") {
+        connect(peer, &QTcpSocket::bytesWritten, peer, [=, &sent](qint64 count) {
             sent += count;
-            if (sent < 1 << 30) peer->write(QByteArray(1 << 18, 'x'));  // the test's computer is to live
+            if (sent < 1 << 30) peer->write(more.repeated((1 << 18) / more.size()));  // the test's computer is to live
         });
         peer->write(begin);
     }

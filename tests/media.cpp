@@ -627,6 +627,11 @@ void Media::stationsThatDoNotPlay() {
     }
     QVERIFY(!w().RecordInProgress && gui().lblRecording->isHidden());
     QVERIFY2(page.sent < 100 << 20, qPrintable(QString::number(page.sent)));
+    EndlessServer list("HTTP/1.1 200 OK\r\nContent-Type: audio/x-mpegurl\r\n\r\n#EXTM3U\n",
+                       "http://127.0.0.1:9/song.mp3\n");
+    gui().txtOnlineRadioStreamURL->setText(list.address() + "live.m3u");
+    gui().btnOnlineRadioStreamPlay->click();
+    QTRY_COMPARE_WITH_TIMEOUT(gui().lblOnlineRadioNowPlaying->text(), "The station sends nothing.", 30000);
     gui().txtOnlineRadioStreamURL->setText(radio->address());
     gui().btnRecord->click();
     QTRY_VERIFY(!gui().lblRecording->isHidden());

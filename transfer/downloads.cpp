@@ -33,7 +33,7 @@ struct Headers {
 };
 
 QProcessEnvironment asUserOf(const QUrl &site) {
-    QProcessEnvironment environment = programEnvironment();
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.insert("KAVETTA_LOGIN", WebPage::loginOf(site));
     environment.insert("KAVETTA_COOKIES", QString::fromUtf8(WebPage::cookiesFor(site)));
     return environment;

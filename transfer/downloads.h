@@ -2,8 +2,7 @@
 
 #include <QEventLoop>
 #include <QProcess>
-
-#include "core/background.h"
+#include <QProcessEnvironment>
 
 class KavettaM;
 
@@ -28,7 +27,7 @@ private:
 // Starts a program that asks the web, so that strangers' answers never come into the window. Anybody can read
 // arguments: there the address is "-".
 void startAsking(QProcess &program, const QString &name, const QStringList &arguments, const QByteArray &address,
-                 const QProcessEnvironment &environment = programEnvironment());
+                 const QProcessEnvironment &environment = QProcessEnvironment::systemEnvironment());
 
 namespace KVDownload {
 

@@ -7,7 +7,6 @@
 #include <QProcess>
 #include <QRegularExpression>
 
-#include "core/background.h"
 #include "core/database.h"
 #include "core/formats.h"
 #include "core/kinds.h"
@@ -65,7 +64,6 @@ struct Outside : QProcess {
 void start(KavettaM &w, const QString &program, const QString &argument, const QString &refusal = {}) {
     auto *process = new Outside;  // the window would take it along
     process->setWorkingDirectory(GetKavettaPath());
-    process->setProcessEnvironment(programEnvironment());
     process->setProcessChannelMode(QProcess::ForwardedChannels);
     process->setInputChannelMode(QProcess::ForwardedInputChannel);
     const auto finished = qOverload<int, QProcess::ExitStatus>(&QProcess::finished);
