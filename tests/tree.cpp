@@ -433,6 +433,8 @@ private slots:
                                      << "none" << nothing;
         QTest::newRow("placeholder that counts") << "tracks"
                                                  << "none" << QStringList{"    Artist Bach - :\n         Suites"};
+        QTest::newRow("title") << "tracks"
+                               << "gigue" << QStringList{"    Artist Bach - :\n         Suites"};
         QTest::newRow("senders") << "email"
                                  << "hello" << QStringList{mail + "draft", a, mail + "4", x,
                                                            mail + "3",     a, mail + "2", mail + "1"};
@@ -449,12 +451,15 @@ private slots:
         db().run(
             "insert into DocObj (docID, docDisplayName, docData) values"
             "(1002, 'Plan', '<p>100% SURE</p>'), (1003, 'Empty', cast('_none_' as blob))");
-        db().run("insert into TrackObj (toID, toArtist, toAlbum, toNotes) values (1004, 'Bach', 'Suites', '_none_')");
+        db().run(
+            "insert into TrackObj (toID, toDisplayName, toArtist, toAlbum, toNotes) values"
+            "(1004, 'Gigue', 'Bach', 'Suites', '_none_')");
         db().run("insert into MailContacts (mcID, mcNickName, mcMailAddress) values (1005, 'Ann', 'ann@x.org')");
         db().run(
             "insert into MailObj (moID, moDisplayName, moSendByID, moTextBody, moHTMLBody) values"
             "(1, '1', 'ann@x.org', 'Hello', '_none_'), (2, '2', 'ann@x.org', '_none_', '<b>hello</b>'),"
-            "(3, '3', 'x@y.org', 'hello', ''), (6, 'draft', '', 'hello', ''), (7, '', '', 'soon', ''), (5, '5', 'x@y.org', 'bye', ''), (4, '4', "
+            "(3, '3', 'x@y.org', 'hello', ''), (6, 'draft', '', 'hello', ''), (7, '', '', 'soon', ''), (5, '5', "
+            "'x@y.org', 'bye', ''), (4, '4', "
             "'ann@x.org', 'hello', '')");
         QComboBox &scopes = *w().KVGui.cbxSearchIn;
         scopes.clear();

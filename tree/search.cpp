@@ -69,7 +69,7 @@ const TableSearch searches[] = {
      "TrackObj",
      "toID",
      "null, toArtist, toAlbum",
-     {},
+     {"toDisplayName", "toArtist", "toAlbum"},
      {"toNotes"},
      "    Artist ",
      " - :\n         ",
