@@ -425,7 +425,10 @@ bool saveFirst(KavettaM &w, const QSet<int> &objects) {
 }
 
 bool saveFirst(KavettaM &w) {
-    return turning(w, [&] { return settle(w, pages(w)); });
+    QVector<Page> held;
+    for (const Page &page : pages(w))
+        if (openObject(page.widget) >= 0) held << page;
+    return turning(w, [&] { return settle(w, held); });
 }
 
 void showAnew(KavettaM &w) {

@@ -91,7 +91,8 @@ bool savePage(KavettaM &w, QWidget *page);  // what its button "Save" does. Fals
 // as the user has them by now: what other programs have just saved comes in, and he may save what is changed on pages.
 // False when he stays.
 bool saveFirst(KavettaM &w, const QSet<int> &objects);
-bool saveFirst(KavettaM &w);  // all pages
+// All pages that hold an object: nobody is asked about the songs that he has just heard.
+bool saveFirst(KavettaM &w);
 // What is newer elsewhere than in the database, and on no page. Its subject tells it beside its own code:
 //
 //     static const HoldsNewer files(storeEditsOf);

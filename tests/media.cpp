@@ -496,6 +496,10 @@ void Media::playlistsAreKept() {
     QCOMPARE(open({"save", "Morning"}), songs[0]);
     const QString morning = db().value("select binData from binObj where binDisplayName='Morning'").toString();
     QVERIFY(morning.contains(QString::number(songs[1])));
+
+    gui().btnSavePlaylist->click();
+    add(songs[0]);
+    restart();  // who only listened is asked nothing
 }
 
 void Media::pausePauses() {
