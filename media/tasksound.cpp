@@ -39,7 +39,7 @@ int main() {
     // The library wants the way through a proxy in this variable.
     if (const QString proxy = InternetMgr::proxyAddress(InternetMgr::CheckForProxy()); !proxy.isEmpty())
         qputenv("http_proxy", proxy.toUtf8());
-    const auto library = MediaLibrary::create();
+    const auto library = MediaLibrary::create("--no-video");  // which would open a window of its own
     if (!library) return 1;
     obey(*library, readLine());  // the volume, before anything is heard
     library->play(media);
