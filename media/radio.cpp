@@ -65,10 +65,14 @@ void RadioStream::GetOnlineRadioStream(KavettaM &w, int DBID) { turnTo(w, w.KVGu
 
 void RadioStream::SaveRadioStream(KavettaM &w) { savePage(w, w.KVGui.stabOnlineRadioStreams); }
 
+QString RadioStream::addressOnPage(KavettaM &w) {
+    const QString address = w.KVGui.txtOnlineRadioStreamURL->text().trimmed();
+    return address.isEmpty() || address.contains("://") ? address : "http://" + address;
+}
+
 void RadioStream::PlayStream(KavettaM &w) {
     if (!playerIsThere(w)) return;
-    QString address = w.KVGui.txtOnlineRadioStreamURL->text().trimmed();
-    if (!address.isEmpty() && !address.contains("://")) address.prepend("http://");  // as everybody leaves it out
+    const QString address = addressOnPage(w);
     address.indexOf("://") > 0 ? playHere(w, "radiostream", address) : stopPlaying(w);
 }
 

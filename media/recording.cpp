@@ -44,8 +44,9 @@ void Recording::take() {
         return stop();
     }
     const QString now = title();
-    if (asOneTrack && !starting) titleBefore = now;
-    if (now != titleBefore || file.size() > longestTrack) cut();
+    const bool isNext = now != titleBefore && !(asOneTrack && !starting);
+    if ((isNext && age.hasExpired(shortestTrack)) || file.size() > longestTrack) cut();
+    if (isNext) starting = false;
     titleBefore = now;
 }
 
@@ -55,10 +56,10 @@ void Recording::begin() {
         file.setFileName(freePath(tmpDir(), fileName(name, '.' + extension)));
         if (!file.open(QFile::WriteOnly | QFile::NewOnly | QFile::Unbuffered) && !file.exists()) break;
     }
+    age.start();
 }
 
 void Recording::cut() {
-    starting = false;
     if (!file.isOpen()) return;
     const bool isEmpty = file.size() == 0;
     file.close();

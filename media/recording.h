@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QElapsedTimer>
 #include <QFile>
 #include <QNetworkAccessManager>
 #include <functional>
@@ -18,6 +19,9 @@ public:
 
     // From the second track on, titles no longer cut; the track is named after the last one.
     bool asOneTrack = false;
+    // In milliseconds. What is shorter, such as a jingle, begins the next track: some stations change the title all the
+    // time.
+    inline static int shortestTrack = 30000;
 
 signals:
     void started();
@@ -34,6 +38,7 @@ private:
     QNetworkReply *reply;
     QString titleBefore, extension;  // "mp3" or "aac"
     QFile file;                      // of the track that is coming
+    QElapsedTimer age;               // of this track
     QString fault;                   // why the file takes no more
-    bool starting = true;            // no track was cut yet
+    bool starting = true;            // the title has not changed yet
 };

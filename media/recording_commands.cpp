@@ -8,6 +8,7 @@
 #include "mainwindow/pages.h"
 #include "media/player.h"
 #include "media/playing.h"
+#include "media/radio.h"
 #include "media/recording.h"
 #include "transfer/import_files.h"
 #include "transfer/watched_folder.h"
@@ -39,10 +40,14 @@ static void storeTrack(KavettaM &w, int parent, const QString &title, const QStr
 
 void KavettaM::on_btnRecord_clicked(bool) {
     if (RecordInProgress || !databaseIsOpen(*this) || !playerIsThere(*this)) return;
-    const QString address = KVGui.txtOnlineRadioStreamURL->text().trimmed();
+    const QString address = RadioStream::addressOnPage(*this);
     const int station = openObject(KVGui.stabOnlineRadioStreams);
-    auto *recording = new Recording(
-        address, [this] { return VLCPlayer->meta(Player::NowPlaying); }, this);
+    // Who records one station may listen to something else.
+    const auto title = [this, address, last = QString()]() mutable {
+        if (VLCPlayer->isOpen(address) && VLCPlayer->wasHeard()) last = VLCPlayer->meta(Player::NowPlaying);
+        return last;
+    };
+    auto *recording = new Recording(address, title, this);
     RecordInProgress = recording;
     recording->asOneTrack = KVGui.chkOnlineRadioStreamRecAsOneTrack->isChecked();
     const auto end = [this, recording] {
@@ -75,6 +80,6 @@ void KavettaM::on_chkOnlineRadioStreamRecAsOneTrack_stateChanged() {
 }
 
 void KavettaM::on_btnOnlineRadioStreamStop_clicked(bool) {
-    if (RecordInProgress) RecordInProgress->stop();  // first: the title is that of what still plays
+    if (RecordInProgress) RecordInProgress->stop();
     stopPlaying(*this);
 }

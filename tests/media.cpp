@@ -547,6 +547,7 @@ void Media::aDamagedTrackIsTold() {
 
 void Media::aStationBecomesTracks() {
     start();
+    const QScopedValueRollback<int> shortest(Recording::shortestTrack, 400);
     RadioServer radio;
     radio.plays("Sunrise");
     QFile list(folder.filePath("live.pls"));
@@ -576,9 +577,17 @@ void Media::aStationBecomesTracks() {
     QTest::qWait(2000);
     radio.plays("Sunset");
     QTRY_COMPARE_WITH_TIMEOUT(recorded(), QStringList({"Sunrise", "Noon"}), 20000);
-    QTest::qWait(2000);
+    Recording::shortestTrack = 60000;
+    radio.plays("Night");  // the little that came of the sunset goes with it
+    QTRY_COMPARE_WITH_TIMEOUT(w().VLCPlayer->meta(Player::NowPlaying), QString("Night"), 20000);
+    QTest::qWait(1000);
+    Recording::shortestTrack = 400;
+    choose("Sunrise");
+    gui().actionPlay->trigger();  // its titles are not the station's
+    QTRY_VERIFY(w().VLCPlayer->position() > 0);
+    QTest::qWait(1000);
     gui().btnOnlineRadioStreamStop->click();
-    QCOMPARE(recorded(), QStringList({"Sunrise", "Noon", "Sunset"}));
+    QCOMPARE(recorded(), QStringList({"Sunrise", "Noon", "Night"}));
     QVERIFY(gui().lblRecording->isHidden() && !w().RecordInProgress);
     for (const QString &title : recorded()) {
         choose(title);
