@@ -113,6 +113,7 @@ void RichText::clear() {
     given.clear();
     lookedAt.clear();
     decoding.clear();
+    stored.clear();
     groundsLeft = mostGrounds;
     QTextDocument::clear();
 }
@@ -183,6 +184,7 @@ void RichText::decode() {
     static QThreadPool threads;                                       // of their own: a search doesn't wait for them
     threads.setMaxThreadCount(qMin(4, QThread::idealThreadCount()));  // each with a program that needs memory
     for (const Picture &picture : std::exchange(lookedAt, {})) {
+        if (picture.name.scheme() == "cid") stored[picture.name] = picture.read;
         auto *ready = new QFutureWatcher<QImage>(this);
         connect(ready, &QFutureWatcherBase::finished, this, [=, this, name = picture.name] {
             show(name);
@@ -194,6 +196,12 @@ void RichText::decode() {
         });
         ready->setFuture(decoding[picture.name]);
     }
+}
+
+void RichText::readAnew(const QUrl &picture) {
+    if (!stored.contains(picture)) return;
+    lookedAt << Picture{picture, roomForAny(), stored[picture]};
+    decode();
 }
 
 void RichText::show(const QUrl &name) {

@@ -39,7 +39,8 @@ public:
         std::function<QByteArray()> read;  // gives its data, in another thread
     };
     void addPicture(const Picture &picture);
-    void waitForPictures();  // for whoever needs more than room for them
+    void readAnew(const QUrl &picture);  // which was changed where it is stored
+    void waitForPictures();              // for whoever needs more than room for them
 
     // For paper and other programs: other HTML with the pictures of this text, all of them.
     std::unique_ptr<QTextDocument> copy(const QString &html);
@@ -57,6 +58,7 @@ private:
     QHash<QUrl, Picture> given;  // until somebody looks at them
     QVector<Picture> lookedAt;   // until all are, which then share the memory
     QHash<QUrl, QFuture<QImage>> decoding;
+    QHash<QUrl, std::function<QByteArray()>> stored;  // how to read them once more
     static constexpr int mostGrounds = 10;
     int groundsLeft = mostGrounds;
 

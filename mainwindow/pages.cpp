@@ -450,6 +450,12 @@ void showAnew(KavettaM &w) {
     }
 }
 
+void showPictureAnew(KavettaM &w, int DBID) {
+    for (const QTextEdit *page : w.findChildren<QTextEdit *>())
+        if (auto *text = qobject_cast<RichText *>(page->document()))
+            text->readAnew(QUrl("cid:" + QString::number(DBID)));
+}
+
 void closePages(KavettaM &w, const QSet<int> &objects) {
     for (const Page &page : pagesOf(w, objects)) put(w, page, 0);
 }

@@ -102,6 +102,7 @@ public:
 };
 // After anything was stored elsewhere: pages take it in, and what the user has typed there stays.
 void showAnew(KavettaM &w);
+void showPictureAnew(KavettaM &w, int DBID);             // the same for the texts that show this one
 void closePages(KavettaM &w, const QSet<int> &objects);  // these are gone; asks nothing
 
 QWidget *shownPage(KavettaM &w);  // the one in front; nullptr when it holds no object

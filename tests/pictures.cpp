@@ -372,6 +372,12 @@ void PicturePages::areStoredAsTurnedAndResized() {
     QFETCH(QPoint, blue);
     start();
     const int DBID = add(name, encoded(picture(400, 200)));
+    const QString address = "cid:" + QString::number(DBID);
+    const auto inText = [&] {
+        return gui().txtDF->document()->resource(QTextDocument::ImageResource, address).value<QImage>().size();
+    };
+    showHtml(gui().txtDF, readPictures(w(), "<img src='" + address + "'>"));
+    static_cast<RichText *>(gui().txtDF->document())->waitForPictures();
     view();
     gui().tvKavetta->setCurrentItem(gui().tvKavetta->topLevelItem(0));  // the page counts, not the selection
     for (int i = 0; i < turns; ++i) gui().btnImageRotate->click();
@@ -390,6 +396,7 @@ void PicturePages::areStoredAsTurnedAndResized() {
         QTEST(row[0].toString(), "newName");
         QTEST(row[1].toString(), "format");
         QTEST(gui().tvKavetta->find(DBID)->text(0), "newName");
+        QTRY_COMPARE(inText(), size);
     }
 }
 

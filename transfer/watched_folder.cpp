@@ -162,9 +162,11 @@ void storeEdit(KavettaM &w, const QString &path) {
             "It was deleted here while another program had it open. Save it there under a new name to keep it.");
     if (before == bytes) return;
     const bool isSecret = Encrypt::isEncrypted(before);
-    db.update(kind->table, {kind->key, goOnInCopy(w, path, DBID)},
+    const int stored = goOnInCopy(w, path, DBID);
+    db.update(kind->table, {kind->key, stored},
               {{kind->size, bytes.size()},
                {kind->data, isSecret ? Encrypt::EncryptData(bytes, Encrypt::passwordOf(w, before)) : bytes}});
+    showPictureAnew(w, stored);
 }
 
 // What the import has stored no longer waits, so it can go.
