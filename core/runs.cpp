@@ -2,6 +2,7 @@
 
 #include <QDateTime>
 #include <QDir>
+#include <QDirIterator>
 #include <QFile>
 #include <QRegularExpression>
 #ifdef Q_OS_UNIX
@@ -9,22 +10,51 @@
 #include <unistd.h>
 #endif
 
-static const QString markName = ".run";
+static const QString markName = ".run", newMark = ".new";
 static QFile mark;
 
 QString folderOfThisRun() { return QFileInfo(mark.fileName()).path() + '/'; }
 
+bool isMadeHere(const QString &name) {
+    return name.contains("_tmpKV_") || name == markName || name == newMark || name.startsWith("~$") ||
+           name.startsWith(".~lock.");
+}
+
+static const auto everything = QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot;
+
+QStringList filesOfOthers(const QString &folder) {
+    QStringList names;
+    for (const QFileInfo &entry : QDir(folder).entryInfoList(everything)) {
+        const QString name = entry.fileName();
+        if (isMadeHere(name) || entry.isSymLink()) continue;
+        if (name.startsWith("_kvtmp")) {  // a later one of the same run
+            for (const QString &below : filesOfOthers(entry.filePath())) names << name + '/' + below;
+            continue;
+        }
+        const auto files = QDir::Files | QDir::Hidden | QDir::NoSymLinks;
+        if (entry.isFile() || QDirIterator(entry.filePath(), files, QDirIterator::Subdirectories).hasNext())
+            names << name;
+    }
+    return names;
+}
+
 // The mark goes last, so that another run can finish what was killed half way.
 void removeFolderOfRun(const QString &folder) {
+    const QStringList staying = filesOfOthers(folder);
     QDir all(folder);
-    for (const QFileInfo &entry :
-         all.entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot)) {
-        if (entry.isDir() && !entry.isSymLink())
+    for (const QFileInfo &entry : all.entryInfoList(everything)) {
+        if (entry.fileName().startsWith("_kvtmp") && entry.isDir())
+            removeFolderOfRun(entry.filePath());
+        else if (staying.contains(entry.fileName()) || entry.fileName() == markName)
+            continue;
+        else if (entry.isDir() && !entry.isSymLink())
             QDir(entry.filePath()).removeRecursively();
-        else if (entry.fileName() != markName)
+        else
             all.remove(entry.fileName());
     }
-    all.removeRecursively();
+    if (!staying.isEmpty()) return;
+    all.remove(markName);
+    all.rmdir(all.path());  // unless something has come in since
 }
 
 void removeUnfinished(const QString &folder) {
@@ -38,7 +68,7 @@ void removeUnfinished(const QString &folder) {
 
 // The others see it when it is locked, and never before.
 void beginRun(const QString &folder) {
-    mark.setFileName(folder + ".new");
+    mark.setFileName(folder + newMark);
     if (mark.open(QFile::ReadWrite) && flock(mark.handle(), LOCK_EX | LOCK_NB) == 0)
         QFile::rename(mark.fileName(), folder + markName);
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <QString>
+#include <QStringList>
 #include <QVector>
 
 // Every run of the program has a temporary folder. A file in it stays locked until the run has ended, in whatever way,
@@ -17,7 +17,10 @@ QString folderOfThisRun();
 void endRun();
 void tellDatabase(const QString &database, int DBID);  // that this run has open
 QVector<Run> otherRuns();                              // of this user on this computer
+// What others have put there stays, and the folder with it.
 void removeFolderOfRun(const QString &folder);
+QStringList filesOfOthers(const QString &folder);  // their names, and those of folders that hold any
+bool isMadeHere(const QString &name);              // by this program, or by an editor beside a file that it has open
 
 // The files in this folder that makeFile() was writing when its program was killed. They can be as large as a database.
 void removeUnfinished(const QString &folder);

@@ -1,3 +1,4 @@
+#include <QDir>
 #include <QTextBlock>
 #include <QTextEdit>
 
@@ -34,14 +35,20 @@ std::optional<QString> languageOf(const QString &name) {
     return LangSpec;
 }
 
+QString dictionaryFolder() {
+    const QString folder = tmpDir() + "_tmpKV_Dictionaries/";
+    QDir().mkpath(folder);
+    return folder;
+}
+
 // Throws when the other file of the two was not imported.
 void writePair(KavettaM &w, const BinData &one, const QString &LangSpec) {
     const QString other = LangSpec + (one.binDisplayName.endsWith(".dic") ? ".aff" : ".dic");
     const QVariant DBID = Database(w.DBName).value(
         "select binID from binObj where binDisplayName=:name order by binID desc limit 1", {{"name", other}});
     if (!DBID.isValid()) throw Failure(GetMsgText(3403).replace("_File_", other));
-    fillFile(tmpDir() + one.binDisplayName, one.binData);
-    fillFile(tmpDir() + other, GetBinData(w, DBID.toInt()).binData);
+    fillFile(dictionaryFolder() + one.binDisplayName, one.binData);
+    fillFile(dictionaryFolder() + other, GetBinData(w, DBID.toInt()).binData);
 }
 
 // The same look with and without the mark of a word that the dictionary doesn't know. An underline of the user's own
@@ -130,12 +137,12 @@ void KavettaM::SpellCheckSetLanguage(int DBID) {
     } else {
         const QString archive = tmpDir() + "_tmpKV_LanguagePack_" + *LangSpec + ".tar";
         fillFile(archive, object.binData);
-        LongWork(*this).run([&] { unpackDictionary(archive, *LangSpec, tmpDir()); });
+        LongWork(*this).run([&] { unpackDictionary(archive, *LangSpec, dictionaryFolder()); });
     }
 
     try {
         std::unique_ptr<SpellDictionary> dictionary;
-        LongWork(*this).run([&] { dictionary = std::make_unique<SpellDictionary>(tmpDir(), *LangSpec); });
+        LongWork(*this).run([&] { dictionary = std::make_unique<SpellDictionary>(dictionaryFolder(), *LangSpec); });
         Dict = std::move(dictionary);
     } catch (const Failure &) {
         messageHtml(*this, withLanguage(GetMsgHTML(3130), LangSpec->toHtmlEscaped()));

@@ -26,7 +26,7 @@ static QHash<QString, QByteArray> fetch(KavettaM &w, const QStringList &addresse
     environment.insert("KAVETTA_LARGEST", QString::number(largest));
     environment.insert("KAVETTA_PATIENCE", "15000");
     environment.insert("KAVETTA_OUTSIDE", "1");  // an answer would send the mail's writer what his own eyes can't see
-    const QTemporaryDir folder(tmpDir() + "pictures");
+    const QTemporaryDir folder(tmpDir() + "_tmpKV_Pictures");
     QHash<QString, QByteArray> pictures;
     QEventLoop loop;
     int arrived = 0, asked = 0, missing = addresses.size();

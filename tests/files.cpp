@@ -28,6 +28,7 @@ private slots:
     void theWatchedFolderLosesNothing();
     void othersCantSwapAFileForALink();
     void editsInOtherProgramsComeBack();
+    void nothingGoesWithTheFolderOfARun();
     void editsOutliveTheEnd();
     void whoQuitsWaitsForOtherPrograms();
     void editsOutliveACrash();
@@ -195,7 +196,8 @@ void Files::theWatchedFolderLosesNothing() {
     start();
     watchFolder();
     openWithFastWatch();
-    const QString lock = write(folder->filePath("clock.txt"), "12:00");
+    const QString lock = write(folder->filePath("clock.lock"), "12:00"),
+                  work = write(folder->filePath("Clockwork, list.txt"), "Springs");
     const QString backup = folder->filePath("notes of 2031");
     QVERIFY(QFile::copy(database, backup));
     const QString packed = write(folder->filePath("notes.db.zip"), "PK");
@@ -215,7 +217,8 @@ void Files::theWatchedFolderLosesNothing() {
         QTest::qWait(300);
         QVERIFY(!imported("growing.txt"));
     }
-    QTRY_VERIFY(!QFile::exists(growing));
+    QTRY_VERIFY(!QFile::exists(growing) && !QFile::exists(work));
+    QCOMPARE(stored(work)[0].toByteArray(), QByteArray("Springs"));
     QCOMPARE(stored(growing)[0].toByteArray(), QByteArray("line\n").repeated(10));
     QCOMPARE(itemId(imported("growing.txt")->parent()), int(Root::New));
     tooLarge(folder->filePath("large.iso"));
@@ -300,13 +303,30 @@ void Files::editsInOtherProgramsComeBack() {
     gui().actionView->trigger();
     const QString readable = w().WatchDir + QString("_tmpKV_Encrypt_%1_clock__list.txt").arg(DBID);
     QCOMPARE(QFileInfo(readable).permissions() & (QFile::WriteOwner | QFile::ReadGroup | QFile::ReadOther), 0);
+}
 
-    // Saved beside it under a name that is passed over: the folder goes at the end, the work doesn't.
-    write(w().WatchDir + "Blockplan.odt", "plan");
-    write(w().WatchDir + "en_US.dic", "");
-    restart();
-    QVERIFY(imported("Blockplan.odt"));
-    QVERIFY(!imported("en_US.dic"));
+// The program's own folder goes at the end, but nothing that was put there.
+void Files::nothingGoesWithTheFolderOfARun() {
+    start();
+    const QString photos = tmpDir() + "Photos/2031/";
+    QVERIFY(QDir().mkpath(photos) && QDir().mkpath(tmpDir() + "Empty"));
+    QStringList put;
+    for (const char *name : {"Measurements.dat", "List#", "~Draft.txt", ".hidden", "key.asc", "Photos/2031/sea.jpg",
+                             "Photos/2031/Words.dic", "Photos/no ending"})
+        put << write(tmpDir() + name, name);
+    write(tmpDir() + ".~lock.List.odt#", "Ann");
+    const QString before = tmpDir(), large = tooLarge(before + "Photos/large.iso");
+    {
+        DialogAnswers answers({"cancel", "yes"});
+        QVERIFY(!w().close());
+        QVERIFY2(answers.said[0].contains("Photos") && !answers.said[0].contains("List"), qPrintable(answers.said[0]));
+        restart();
+    }
+    for (const QString &path : qAsConst(put)) QCOMPARE(stored(path)[0].toByteArray(), path.mid(before.size()).toUtf8());
+    QCOMPARE(imported("sea.jpg")->parent()->text(0), QString("/2031"));
+    QVERIFY(!imported(".~lock.List.odt#"));
+    QVERIFY(!QFile::exists(before) && QFile::exists(tmpDir() + "Photos/large.iso"));  // tried again
+    QFile::remove(tmpDir() + "Photos/large.iso");
 }
 
 void Files::editsOutliveTheEnd() {
@@ -366,6 +386,8 @@ void Files::editsOutliveACrash() {
     write(crashed + QFileInfo(file).fileName(), "Dear Ann, hello");
     write(crashed + QFileInfo(unchanged).fileName(), "same");
     write(crashed + "copy.txt", "copy");
+    QVERIFY(QDir(crashed).mkdir("Photos"));
+    write(crashed + "Photos/sea.dat", "waves");
     write(crashed + ".run", QByteArray::number(number) + "\n/gone/before.db");
     const QString theirs = write(others + "_tmpKV_1003_theirs.txt", "theirs");
     const QString song = write(others + "_tmpKV_NowPlaying_1004_song.mp3", "decrypted");
@@ -376,7 +398,7 @@ void Files::editsOutliveACrash() {
     QCOMPARE(data(DBID), QByteArray("Dear Ann"));
     QCOMPARE(db().rows("select binData from binObj where binID > :id order by binData", {{"id", same}}),
              QVector<Row>({{"Dear Ann, hello"}, {"copy"}}));
-    QVERIFY(!QDir(crashed).exists());
+    QVERIFY(!QDir(crashed).exists() && QFile::exists(tmpDir() + "Photos/sea.dat"));
     QVERIFY(QFile::exists(theirs) && !QFile::exists(song));
 }
 

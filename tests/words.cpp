@@ -306,7 +306,8 @@ private slots:
         QVERIFY(QDir(folder.path()).mkdir("in"));
         QProcess shell;
         shell.setWorkingDirectory(folder.filePath("in"));
-        shell.start("sh", {"-ec", "cp \"$1\"en_US.* . ; touch ../escaped; " + make, "sh", tmpDir()});
+        shell.start("sh",
+                    {"-ec", "cp \"$1\"en_US.* . ; touch ../escaped; " + make, "sh", tmpDir() + "_tmpKV_Dictionaries/"});
         QVERIFY(shell.waitForFinished() && shell.exitCode() == 0);
         QFile archive(folder.filePath("in/x.tar"));
         QVERIFY(archive.open(QFile::ReadOnly));
@@ -326,7 +327,7 @@ private slots:
         loadDictionary();
         Database file(database);
         const auto open = [&](const QString &ending) {
-            QFile part(tmpDir() + "en_US" + ending);
+            QFile part(tmpDir() + "_tmpKV_Dictionaries/en_US" + ending);
             QVERIFY(part.open(QFile::ReadOnly));
             const QString name = "en_US" + ending;
             gui().tvKavetta->setCurrentItem(showNew(

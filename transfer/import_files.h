@@ -7,6 +7,8 @@
 #include "core/kinds.h"
 #include "core/objects.h"
 
+class KavettaM;
+
 // A file of the disk as a stored object. Each import gives the new object or throws, and then nothing was stored: a
 // Refused when it lies with the file, so that others can still be imported.
 class Refused : public Failure {
@@ -34,6 +36,9 @@ void MakeBinDataBelongTo(Database &db, int binID, int binBelongsToID);
 
 // The whole file, unless it is too large for the database or another program is still writing to it.
 QByteArray readWholeFile(const FileToRead &toRead, qint64 limit = largestFile);
+
+// A folder as "Import folder" brings it in, but with all that is in it, whatever the settings leave out
+void importWholeFolder(KavettaM &w, const QString &path, int parent);
 
 // Which files the import of a folder takes
 struct ImportRules {

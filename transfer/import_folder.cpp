@@ -4,6 +4,7 @@
 #include <QElapsedTimer>
 #include <QFileDialog>
 #include <QScopeGuard>
+#include <QScopedValueRollback>
 #include <filesystem>
 
 #include "core/ids.h"
@@ -100,11 +101,7 @@ Object newFolder(KavettaM &w, int parent, const QString &name) {
 }
 
 // Tree items are looked up anew each time: mails that arrive meanwhile rebuild the tree.
-void importFolders(KavettaM &w, QVector<Folder> folders, int target, Result &result) {
-    const Filter filter = [&] {
-        Database db(w.DBName);
-        return Filter(readImportRules(db));
-    }();
+void importFolders(KavettaM &w, QVector<Folder> folders, int target, const Filter &filter, Result &result) {
     for (Folder &folder : folders) {
         QStringList files;
         for (const QString &name : qAsConst(folder.files)) {
@@ -156,6 +153,16 @@ ImportRules readImportRules(Database &db) {
     return {row["NotWithoutFileExtension"] == "Y", row["MaxSize"].toInt(), row["ExclusionList"].toString().split(';')};
 }
 
+void importWholeFolder(KavettaM &w, const QString &path, int parent) {
+    QVector<Folder> folders;
+    Result result;
+    addFolders(path, -1, folders, result);
+    ImportRules all;
+    all.megabytes = std::numeric_limits<int>::max();
+    const QScopedValueRollback<bool> running(w.flgImportDirIsRunning, true);
+    importFolders(w, folders, parent, Filter(all), result);
+}
+
 void KavettaM::on_actionImportDirectoryStructure_triggered(bool) {
     if (flgImportDirIsRunning || !databaseIsOpen(*this)) return;
     const QString source =
@@ -163,6 +170,10 @@ void KavettaM::on_actionImportDirectoryStructure_triggered(bool) {
                                           QFileDialog::ShowDirsOnly | QFileDialog::DontUseNativeDialog);
     if (source.isEmpty() || !ask(*this, 2951)) return;
 
+    const ImportRules rules = [&] {
+        Database db(DBName);
+        return readImportRules(db);
+    }();
     QElapsedTimer time;
     time.start();
     QVector<Folder> folders;
@@ -188,7 +199,7 @@ void KavettaM::on_actionImportDirectoryStructure_triggered(bool) {
         on_xbtnView6_clicked();
         keepAlive();
         try {
-            importFolders(*this, folders, target, result);
+            importFolders(*this, folders, target, Filter(rules), result);
         } catch (const Failure &failure) {
             stopped =
                 GetMsgHTML(3515).replace("_Count_", QString::number(result.objects)).replace("_Reason_", failure.html);

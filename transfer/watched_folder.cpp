@@ -30,23 +30,12 @@
 
 namespace {
 
-// Parts of the names that editors give to files beside an open one. Whoever has downloaded a file imports it, too.
-const char *const passedOver = "~ $ .aff .asc .dat .dic lock .lck .swp .tmp .temp # ; , _tmpkv_downloaded_";
-
+// What programs write for themselves, and perhaps go on writing. In the program's own folder all comes in at the end
+// that isn't surely theirs.
 bool isPassedOver(const QString &name) {
-    if (name.startsWith('.') || isOwnTemporary(name)) return true;
-    static const QStringList parts = QString(passedOver).split(' ');
-    for (const QString &part : parts)
-        if (name.contains(part, Qt::CaseInsensitive)) return true;
-    return false;
-}
-
-// The names above are tested anywhere, so "Blockplan.odt" is passed over too. When the folder itself goes at the end,
-// only what surely is nobody's work goes with it.
-bool isLeftover(const QString &name) {
-    static const QRegularExpression leftover("^[.~#]|[~#]$|\\.(aff|asc|dat|dic|lock|lck|swp|tmp|temp)$",
-                                             QRegularExpression::CaseInsensitiveOption);
-    return name.contains(leftover);
+    static const QRegularExpression working("^[.~#]|[~#]$|\\.(aff|asc|dat|dic|lock|lck|swp|tmp|temp)$",
+                                            QRegularExpression::CaseInsensitiveOption);
+    return isOwnTemporary(name) || name.contains("_tmpKV_Downloaded_") || name.contains(working);
 }
 
 // An open object that was saved under another name too, say as PDF. What an editor writes beside a file while it saves
@@ -170,12 +159,13 @@ void storeEdit(KavettaM &w, const QString &path) {
 }
 
 // What the import has stored no longer waits, so it can go.
+void removeStoredFiles(KavettaM &w, const QStringList &paths) {
+    for (const QString &path : paths)
+        if (WatchedFile &file = w.FilesFromWatchDir[path]; !file.waits && !hasChanged(file, path)) QFile::remove(path);
+}
+
 void importFiles(KavettaM &w, const QStringList &paths) {
-    const auto removeStored = qScopeGuard([&] {
-        for (const QString &path : paths)
-            if (WatchedFile &file = w.FilesFromWatchDir[path]; !file.waits && !hasChanged(file, path))
-                QFile::remove(path);
-    });
+    const auto removeStored = qScopeGuard([&] { removeStoredFiles(w, paths); });
     w.ImportFiles(paths, false, true, Root::New);
 }
 
@@ -207,6 +197,7 @@ public:
 
 private:
     bool importFrom(const QString &folder, const QDeadlineTimer &time);
+    void importFolder(const QString &path);
     bool isNew(const QString &folder, const QString &name);
     bool isReady(const QString &path);
     void store(const QStringList &paths, const std::function<void()> &action);
@@ -268,7 +259,9 @@ void Look::storeEdits() {
 bool Look::isNew(const QString &folder, const QString &name) {
     const QString path = folder + name;
     const auto known = w.FilesFromWatchDir.constFind(path);
-    if (known == w.FilesFromWatchDir.constEnd() && (last ? isLeftover(name) : isPassedOver(name))) return false;
+    if (known == w.FilesFromWatchDir.constEnd() &&
+        (last ? isMadeHere(name) && !name.contains("_tmpKV_") : isPassedOver(name)))
+        return false;
     if (known != w.FilesFromWatchDir.constEnd() && known->DBID) return false;
     if (name.contains("_tmpKV_") && !isSavedCopy(w, path)) return false;
     // A link may lead to a pipe, and whoever opens that waits for ever, or to a file that is nobody else's business.
@@ -281,9 +274,24 @@ bool isToStay(const QString &path) {
     return !path.startsWith(tmpDir()) && (isDatabase(path) || path.contains(packed));
 }
 
+void Look::importFolder(const QString &path) {
+    QStringList files;
+    QDirIterator all(path, QDir::Files | QDir::Hidden | QDir::NoSymLinks, QDirIterator::Subdirectories);
+    while (all.hasNext()) files << all.next();
+    for (const QString &file : qAsConst(files)) {
+        waitUntilWritten(w, file);
+        look(w, file);
+    }
+    const auto removeStored = qScopeGuard([&] { removeStoredFiles(w, files); });
+    store({}, [&] { importWholeFolder(w, path, Root::New); });
+}
+
 bool Look::importNew() {
     const QDeadlineTimer time(last ? -1 : 200);
     bool isAll = importFrom(tmpDir(), time);
+    if (last)
+        for (const QString &name : filesOfOthers(tmpDir()))
+            if (QFileInfo(tmpDir() + name).isDir()) importFolder(tmpDir() + name);
     // At the end, a folder of the user's keeps its new files until the next start.
     if (!last && w.WatchDir != tmpDir()) isAll &= importFrom(w.WatchDir, time);
     for (auto file = w.FilesFromWatchDir.begin(); file != w.FilesFromWatchDir.end();)
@@ -353,24 +361,28 @@ void recoverEdits(KavettaM &w) {
         const auto isInUse = [&](const Run &other) { return other.lives && other.database.startsWith(run.folder); };
         if (run.lives || std::any_of(runs.begin(), runs.end(), isInUse)) continue;
         const bool isOurs = hadOpen(run, w.DBName);
-        bool isNeeded = false;
-        QDirIterator files(run.folder, QDir::Files, QDirIterator::Subdirectories);
+        const auto takeOver = [&](const QString &file, const QString &name) {
+            const QString path = freePath(tmpDir(), name);
+            if (!QDir().rename(file, path))
+                throw Failure(QString("What you saved in another program is still in %1.").arg(file));
+            if (QFileInfo(path).isFile()) importWhenWritten(w, path);
+        };
+        const QStringList put = filesOfOthers(run.folder);
+        if (isOurs)
+            for (const QString &name : put) takeOver(run.folder + name, QFileInfo(name).fileName());
+        bool isNeeded = !isOurs && !put.isEmpty();
+        QDirIterator files(run.folder, {"_tmpKV_*"}, QDir::Files, QDirIterator::Subdirectories);
         while (files.hasNext()) {
             const QString file = files.next(), name = files.fileName();
             const int DBID = markedObject(name);
             // What was encrypted lies here in the clear, and no edit of it is to be kept.
-            const bool isMarked = DBID || name.startsWith(recordingMark);
-            const bool isWork = isMarked || !(isLeftover(name) || name.startsWith("_tmpKV_"));
-            if (!isWork || (isOurs && DBID && !isEdited(w, DBID, file))) {
+            const bool isWork = DBID || name.startsWith(recordingMark);
+            if (!isWork || (isOurs && DBID && !isEdited(w, DBID, file)))
                 QFile::remove(file);
-            } else if (isOurs) {
-                const QString path = freePath(tmpDir(), isMarked ? name.section('_', 3) : name);
-                if (!QFile::rename(file, path))
-                    throw Failure(QString("What you saved in another program is still in %1.").arg(file));
-                importWhenWritten(w, path);
-            } else {
+            else if (isOurs)
+                takeOver(file, name.section('_', 3));
+            else
                 isNeeded = true;
-            }
         }
         if (!isNeeded) removeFolderOfRun(run.folder);
     }
@@ -398,8 +410,12 @@ bool storeLastFiles(KavettaM &w) {
     if (w.WatchDir.isEmpty()) return true;
     Look look(w, true);
     look.storeEdits();
+    if (!look.problems.isEmpty()) look.problems << GetMsgHTML(9104);
     look.importNew();
-    return look.problems.isEmpty() || endAllTheSame(w, (look.problems << GetMsgHTML(9104)).join("<br><br>"));
+    QStringList staying;  // the next start tries again
+    for (const QString &name : filesOfOthers(tmpDir())) staying << tmpDir() + name;
+    if (!staying.isEmpty()) look.problems << aboutFiles(GetMsgHTML(3514), staying);
+    return look.problems.isEmpty() || endAllTheSame(w, look.problems.join("<br><br>"));
 }
 
 // What other programs have open, and with what they were started: many read a file and close it.
