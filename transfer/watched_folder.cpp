@@ -158,10 +158,12 @@ void storeEdit(KavettaM &w, const QString &path) {
     showPictureAnew(w, stored);
 }
 
-// What the import has stored no longer waits, so it can go.
+// What the import has stored no longer waits, so it can go. A slow copy may have been stored half.
 void removeStoredFiles(KavettaM &w, const QStringList &paths) {
     for (const QString &path : paths)
-        if (WatchedFile &file = w.FilesFromWatchDir[path]; !file.waits && !hasChanged(file, path)) QFile::remove(path);
+        if (WatchedFile &file = w.FilesFromWatchDir[path];
+            !file.waits && !hasChanged(file, path) && !isBeingWritten(path))
+            QFile::remove(path);
 }
 
 void importFiles(KavettaM &w, const QStringList &paths) {
