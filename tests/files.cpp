@@ -319,7 +319,8 @@ void Files::nothingGoesWithTheFolderOfARun() {
     {
         DialogAnswers answers({"cancel", "yes"});
         QVERIFY(!w().close());
-        QVERIFY2(answers.said[0].contains("Photos") && !answers.said[0].contains("List"), qPrintable(answers.said[0]));
+        QVERIFY2(answers.said[0].contains("Photos/large.iso") && !answers.said[0].contains("List"),
+                 qPrintable(answers.said[0]));
         restart();
     }
     for (const QString &path : qAsConst(put)) QCOMPARE(stored(path)[0].toByteArray(), path.mid(before.size()).toUtf8());
@@ -387,7 +388,7 @@ void Files::editsOutliveACrash() {
     write(crashed + QFileInfo(unchanged).fileName(), "same");
     write(crashed + "copy.txt", "copy");
     QVERIFY(QDir(crashed).mkdir("Photos"));
-    write(crashed + "Photos/sea.dat", "waves");
+    write(crashed + "Photos/sea.jpg", "waves");
     write(crashed + ".run", QByteArray::number(number) + "\n/gone/before.db");
     const QString theirs = write(others + "_tmpKV_1003_theirs.txt", "theirs");
     const QString song = write(others + "_tmpKV_NowPlaying_1004_song.mp3", "decrypted");
@@ -398,7 +399,8 @@ void Files::editsOutliveACrash() {
     QCOMPARE(data(DBID), QByteArray("Dear Ann"));
     QCOMPARE(db().rows("select binData from binObj where binID > :id order by binData", {{"id", same}}),
              QVector<Row>({{"Dear Ann, hello"}, {"copy"}}));
-    QVERIFY(!QDir(crashed).exists() && QFile::exists(tmpDir() + "Photos/sea.dat"));
+    QVERIFY(!QDir(crashed).exists());
+    QVERIFY(QFile::exists(tmpDir() + "Photos/sea.jpg"));
     QVERIFY(QFile::exists(theirs) && !QFile::exists(song));
 }
 

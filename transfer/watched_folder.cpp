@@ -276,10 +276,17 @@ bool isToStay(const QString &path) {
     return !path.startsWith(tmpDir()) && (isDatabase(path) || path.contains(packed));
 }
 
-void Look::importFolder(const QString &path) {
+QStringList filesIn(const QString &folder) {
     QStringList files;
-    QDirIterator all(path, QDir::Files | QDir::Hidden | QDir::NoSymLinks, QDirIterator::Subdirectories);
+    QDirIterator all(folder, QDir::Files | QDir::Hidden | QDir::NoSymLinks, QDirIterator::Subdirectories);
     while (all.hasNext()) files << all.next();
+    return files;
+}
+
+void Look::importFolder(const QString &path) {
+    const QStringList files = filesIn(path);
+    const auto isTooLarge = [](const QString &file) { return QFileInfo(file).size() > largestFile; };
+    if (std::all_of(files.begin(), files.end(), isTooLarge)) return;  // left by an earlier try
     for (const QString &file : qAsConst(files)) {
         waitUntilWritten(w, file);
         look(w, file);
@@ -415,7 +422,8 @@ bool storeLastFiles(KavettaM &w) {
     if (!look.problems.isEmpty()) look.problems << GetMsgHTML(9104);
     look.importNew();
     QStringList staying;  // the next start tries again
-    for (const QString &name : filesOfOthers(tmpDir())) staying << tmpDir() + name;
+    for (const QString &name : filesOfOthers(tmpDir()))
+        staying += QFileInfo(tmpDir() + name).isDir() ? filesIn(tmpDir() + name) : QStringList(tmpDir() + name);
     if (!staying.isEmpty()) look.problems << aboutFiles(GetMsgHTML(3514), staying);
     return look.problems.isEmpty() || endAllTheSame(w, look.problems.join("<br><br>"));
 }
