@@ -12,6 +12,7 @@
 #include "core/bearable.h"
 #include "core/failure.h"
 #include "core/pictures.h"
+#include "core/text_piece.h"
 
 RichText::RichText(QObject *parent) : QTextDocument(parent) {
     wrapLongWords(*this);
@@ -37,12 +38,32 @@ static void leaveSignToList(const QTextBlock &block) {
     QTextCursor(block).setBlockFormat(item);
 }
 
-// The headings that came as paragraphs
-static void bringBackFormats(QTextDocument &page, int from, int to) {
+// The size that the page has for all words says nothing about one that is named, such as that of a web page's heading.
+// Beside it, Qt would store and copy the wrong one of them.
+static void leaveNamedSizes(const QTextBlock &block) {
+    QVector<QTextCursor> named;
+    for (auto i = block.begin(); !i.atEnd(); ++i) {
+        const QTextCharFormat format = i.fragment().charFormat();
+        if (!format.hasProperty(QTextFormat::FontSizeAdjustment) || !format.hasProperty(QTextFormat::FontPointSize))
+            continue;
+        named << QTextCursor(block);
+        named.last().setPosition(i.fragment().position());
+        named.last().setPosition(i.fragment().position() + i.fragment().length(), QTextCursor::KeepAnchor);
+    }
+    for (QTextCursor &words : named) {
+        QTextCharFormat format = words.charFormat();
+        format.clearProperty(QTextFormat::FontPointSize);
+        words.setCharFormat(format);
+    }
+}
+
+// What the editor wrote in another way than Qt reads it: headings came as paragraphs
+static void bringBackFormats(QTextDocument &page, bool isOurs) {
     QTextCursor all(&page);
     all.beginEditBlock();  // the page is laid out once
-    for (QTextBlock block = page.findBlock(from); block.isValid() && block.position() <= to; block = block.next()) {
+    for (QTextBlock block = page.begin(); block.isValid(); block = block.next()) {
         leaveSignToList(block);
+        if (isOurs) leaveNamedSizes(block);
         const int level = block.userState() - headingState;
         if (level < 1 || level > 6) continue;
         block.setUserState(-1);
@@ -81,31 +102,16 @@ void wrapLongWords(QTextDocument &page) {
                      [&page](int from, int, int added) { fitWrapping(page, from, added); });
 }
 
-void RichText::read(QTextDocument &page, QTextCursor *place, const QString &html, Pictures pictures) {
+void RichText::read(QTextDocument &page, const QString &html, Pictures pictures) {
     const QString readable = bearable(writtenAnew(html, pictures));
-    if (!place) {
-        page.setHtml(readable);
-        fitWrapping(page, 0, page.characterCount());  // nobody tells it of a page that isn't shown yet
-        return bringBackFormats(page, 0, page.characterCount());
-    }
-    place->beginEditBlock();
-    place->removeSelectedText();
-    const int from = place->position();
-    const bool isInLine = place->block().length() > 1;
-    place->insertHtml(readable);
-    QTextBlock first = page.findBlock(from);
-    if (isInLine) first.setUserState(-1);
-    const bool isRule = first.next().blockFormat().hasProperty(QTextFormat::BlockTrailingHorizontalRulerWidth);
-    if (isRule && first.length() == 1) QTextCursor(first).deleteChar();  // Qt leaves the empty line above it
-    bringBackFormats(page, from, place->position());
-    place->endEditBlock();
+    page.setHtml(readable);
+    fitWrapping(page, 0, page.characterCount());  // nobody tells it of a page that isn't shown yet
+    bringBackFormats(page, readable.contains("<meta name=\"qrichtext\""));
 }
 
-void RichText::setHtml(const QString &html, Pictures pictures) { read(*this, nullptr, html, pictures); }
+void RichText::setHtml(const QString &html, Pictures pictures) { read(*this, html, pictures); }
 
-void RichText::insertHtml(QTextCursor place, const QString &html) {
-    read(*place.document(), &place, html, Pictures::Any);
-}
+void RichText::insertHtml(QTextCursor place, const QString &html) { insertPiece(place, RichText(html)); }
 
 void RichText::clear() {
     *isOver = true;
@@ -231,7 +237,7 @@ void RichText::waitForPictures() {
 std::unique_ptr<QTextDocument> RichText::copy(const QString &html) {
     waitForPictures();
     std::unique_ptr<QTextDocument> text(clone(this));
-    read(*text, nullptr, html, Pictures::Any);
+    read(*text, html, Pictures::Any);
     return text;
 }
 

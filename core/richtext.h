@@ -62,7 +62,7 @@ private:
     static constexpr int mostGrounds = 10;
     int groundsLeft = mostGrounds;
 
-    static void read(QTextDocument &page, QTextCursor *place, const QString &html, Pictures pictures);
+    static void read(QTextDocument &page, const QString &html, Pictures pictures);
     QVariant groundFrom(const Picture &picture);
     void lookAtAll();
     void decode();

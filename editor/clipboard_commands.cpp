@@ -8,6 +8,7 @@
 
 #include "core/references.h"
 #include "core/richtext.h"
+#include "core/text_piece.h"
 #include "editor/edit.h"
 #include "editor/insert_images.h"
 #include "editor/show_html.h"
@@ -71,29 +72,6 @@ static void joinList(QTextList *list, const QTextCursor &pasted, int from) {
     }
 }
 
-// Qt gives the first paragraph the look of the line where it lands: on an empty one, a heading would be none, and a
-// list would lack its first sign.
-static void keepFirstLook(const QTextBlock &first, const QTextDocumentFragment &text) {
-    QTextDocument piece;
-    QTextCursor(&piece).insertFragment(text);
-    if (first.length() < piece.begin().length()) {  // below other lines, Qt begins a list on a line of its own
-        QTextCursor(first).deleteChar();
-        return;
-    }
-    QTextBlockFormat look = piece.begin().blockFormat();
-    const QTextList *list = piece.begin().textList();
-    if (!look.headingLevel() && (piece.blockCount() == 1 || first.textList())) return;
-    look.setObjectIndex(-1);
-    look.clearBackground();
-    QTextCursor line(first);
-    line.setBlockFormat(look);
-    if (!list) return;
-    if (piece.begin().next().textList() == list && first.next().textList())
-        first.next().textList()->add(first);
-    else
-        line.createList(list->format());
-}
-
 static bool isFile(const QMimeData &copied) {  // a file manager adds the address as text
     return !copied.urls().value(0).toLocalFile().isEmpty();
 }
@@ -110,18 +88,16 @@ bool pasteText(KavettaM &w, QTextEdit *editor, const QMimeData *copied) {
         const auto piece = [&](const QString &html) {
             return pieceFor(caret, html, isOwn ? Pictures::Any : Pictures::Enclosed);
         };
-        const QTextDocumentFragment text = piece(html);
-        if (text.isEmpty()) return false;
+        const std::unique_ptr<QTextDocument> text = piece(html);
+        if (text->isEmpty()) return false;
         const int from = caret.selectionStart();
         QTextList *list = caret.currentList();
-        const bool isEmptyLine = !caret.hasSelection() && caret.block().length() == 1;
-        showHtml(w, caret, html, [&](QTextCursor place, const QString &own) { place.insertFragment(piece(own)); });
+        showHtml(w, caret, html, [&](QTextCursor place, const QString &own) { insertPiece(place, *piece(own)); });
         caret.joinPreviousEditBlock();  // not earlier: the text knows its tables only when it is whole
         joinList(list, caret, from);
-        if (isEmptyLine) keepFirstLook(editor->document()->findBlock(from), text);
         Edit::fitColumns(editor->document());
         caret.endEditBlock();
-        tellMissingPictures(w, whole, text.toHtml());
+        tellMissingPictures(w, whole, text->toHtml());
     } else if (copied->hasText()) {
         editor->insertPlainText(copied->text());
     } else {

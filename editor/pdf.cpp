@@ -14,6 +14,7 @@
 #include "core/names.h"
 #include "core/paths.h"
 #include "core/richtext.h"
+#include "core/text_piece.h"
 #include "editor/edit.h"
 #include "editor/fitted_pictures.h"
 #include "encryption/encryption.h"
@@ -114,6 +115,12 @@ void keepHeadings(QTextDocument &pages) {
     }
 }
 
+void beginOnFirstPage(QTextDocument &pages) {
+    QTextBlockFormat format = pages.begin().blockFormat();
+    format.clearProperty(QTextFormat::PageBreakPolicy);
+    QTextCursor(&pages).setBlockFormat(format);
+}
+
 // The text as it is stored, which tells whether it is encrypted, and with which password
 QByteArray storedText(KavettaM &w, int DBID) {
     const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
@@ -180,7 +187,8 @@ QByteArray PDF::Render(const QTextEdit &editor, QPageSize::PageSizeId size, cons
     const BusyCursor busy;
     const QTextCursor cursor = Edit::chosen(editor);
     const auto pages = static_cast<RichText *>(editor.document())
-                           ->copy(cursor.hasSelection() ? cursor.selection().toHtml() : editor.toHtml());
+                           ->copy(cursor.hasSelection() ? pieceOf(cursor).toHtml() : editor.toHtml());
+    beginOnFirstPage(*pages);
     fitPictures(pages.get());
     // The paper in the document's own units, or the text would be printed at another size than it has.
     pages->documentLayout()->setPaintDevice(editor.viewport());

@@ -114,16 +114,16 @@ void clearPageColor(QTextDocument *text) {
     text->setUndoRedoEnabled(true);
 }
 
-QTextDocumentFragment pieceFor(const QTextCursor &place, const QString &html, Pictures pictures) {
-    RichText page(html, pictures);
+std::unique_ptr<QTextDocument> pieceFor(const QTextCursor &place, const QString &html, Pictures pictures) {
+    auto page = std::make_unique<RichText>(html, pictures);
     const QBrush ground = behind(place.block(), place.document()->rootFrame()->frameFormat().background());
-    adaptWords(page, ground, pictures == Pictures::Any ? 230 : 180);  // who chose yellow himself keeps it
+    adaptWords(*page, ground, pictures == Pictures::Any ? 230 : 180);  // who chose yellow himself keeps it
     // Qt copies an item of a list with an empty paragraph before it.
-    if (page.begin().length() == 1 && page.begin().next().textList()) QTextCursor(&page).deleteChar();
+    if (page->begin().length() == 1 && page->begin().next().textList()) QTextCursor(page.get()).deleteChar();
     // A piece of one paragraph joins the line where it is pasted. As an item of a list it would tear it.
-    if (QTextList *list = page.blockCount() == 1 ? page.begin().textList() : nullptr) {
-        list->remove(page.begin());
-        QTextCursor(&page).setBlockFormat({});
+    if (QTextList *list = page->blockCount() == 1 ? page->begin().textList() : nullptr) {
+        list->remove(page->begin());
+        QTextCursor(page.get()).setBlockFormat({});
     }
-    return QTextDocumentFragment(&page);
+    return page;
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <QTextCursor>
-#include <QTextDocumentFragment>
 
 #include "core/richtext.h"
 
@@ -32,6 +31,6 @@ void setWords(QTextEdit *editor, const QString &text);
 // What can be pasted there. From a web page or another program come text, formats, tables and pictures that lie in the
 // HTML, but nothing that would be fetched from elsewhere when the text is shown or sent, and no link that runs
 // something.
-QTextDocumentFragment pieceFor(const QTextCursor &place, const QString &html, Pictures pictures);
+std::unique_ptr<QTextDocument> pieceFor(const QTextCursor &place, const QString &html, Pictures pictures);
 
 void prepareEditor(QTextEdit *editor);  // before it shows anything

@@ -29,7 +29,7 @@ static QString headerOf(const MailRecord &mail) {
     const QString date = mail.moDateReceived.isEmpty() ? mail.moDateSend : mail.moDateReceived;
     return QString(
                "<br><hr size=2 width=\"100%\" align=left><b>From: </b>%1<br><b>To: </b>%2<br>"
-               "<b>Received at: </b>%3<hr size=2 width=\"100%\" align=left><br>")
+               "<b>Received at: </b>%3<hr size=2 width=\"100%\" align=left>")
         .arg(mail.moSendByID.toHtmlEscaped(), mail.moReceivedByID.toHtmlEscaped(), date.toHtmlEscaped());
 }
 

@@ -8,6 +8,7 @@
 
 #include "core/richtext.h"
 #include "editor/edit.h"
+#include "editor/pdf.h"
 #include "editor/show_html.h"
 #include "mainwindow/messages.h"
 #include "tests/window.h"
@@ -295,6 +296,105 @@ private slots:
             lines << (hasDot ? "\u2022 " : list ? list->itemText(block) + ' ' : "") + block.text();
         }
         QTEST(lines.join('\n'), "text");
+    }
+
+    // Paragraphs with their looks: "#" is a heading in the size that a web page gives it, "!" begins a page, "=" is
+    // centered and "*" an item of a list. "~" tells words of another size than their paragraph has.
+    static QString inLooks(const QString &lines) {
+        QString html;
+        for (const QString &line : lines.split('|')) {
+            const QString tag = line.contains('#') ? "h2" : line.contains('*') ? "li" : "p";
+            const QString words = QString(line).remove(QRegularExpression("[#!=*]"));
+            html += QString("<%1 align='%2' style='%3'>%4</%1>")
+                        .arg(tag, line.contains('=') ? "center" : "left",
+                             line.contains('!') ? "page-break-before:always" : "", words);
+        }
+        return html.replace(QRegularExpression("(<li.*</li>)"), "<ul>\\1</ul>");
+    }
+    static QString looksOf(const QTextDocument &text) {
+        QStringList lines;
+        for (QTextBlock block = text.begin(); block.isValid(); block = block.next()) {
+            const QTextBlockFormat look = block.blockFormat();
+            const double usual = text.defaultFont().pointSizeF();
+            const bool hasWords = block.length() > 1;
+            const bool isLarge = hasWords && block.begin().fragment().charFormat().font().pointSizeF() > 1.3 * usual;
+            lines << QString(look.headingLevel() ? "#" : "") + (look.pageBreakPolicy() ? "!" : "") +
+                         (look.alignment() & Qt::AlignHCenter ? "=" : "") + (block.textList() ? "*" : "") +
+                         (hasWords && isLarge != (look.headingLevel() > 0) ? "~" : "") + block.text();
+        }
+        return lines.join('|');
+    }
+    void whatIsMovedLooksAsItDid_data() {
+        QTest::addColumn<QString>("text");  // "<" and ">" stand around what is cut, "^" where it is pasted
+        QTest::addColumn<QString>("moved");
+        QTest::newRow("a chapter to the end") << "Title|<#!One|text|>#!=Two|more|^"
+                                              << "Title|#!=Two|more|#!One|text|";
+        QTest::newRow("the last one up") << "Title|^#!=One|text|<#!Two|more|>"
+                                         << "Title|#!Two|more|#!=One|text|";
+        QTest::newRow("without its end") << "Title|^#=One|text|<#Two|more>"
+                                         << "Title|#Two|more|#=One|text|";
+        QTest::newRow("one before its neighbor") << "^#=One|text|<#!Two|more|>#!Three"
+                                                 << "#!Two|more|#=One|text|#!Three";
+        QTest::newRow("a centered line with its caption") << "a|<=b|=c>|d|^"
+                                                          << "a|=|d|=b|=c";
+        QTest::newRow("a centered line") << "a|<=b>|d|^"
+                                         << "a|=|d|=b";
+        QTest::newRow("words of a heading") << "a|#One <Two>|^"
+                                            << "a|#One |~Two";
+        QTest::newRow("into a heading") << "<a|=b|>#!One^Two"
+                                        << "#!Onea|=b|#Two";
+        QTest::newRow("a list") << "a|<*b|*c>|d|^"
+                                << "a|*|d|*b|*c";
+        QTest::newRow("a list above words") << "^a|<*b|*c>|d"
+                                            << "*b|*c|a|*|d";
+        QTest::newRow("below a page break") << "<#One|text>|Two|!^"
+                                            << "|Two|#!One|text";
+    }
+    void whatIsMovedLooksAsItDid() {
+        QFETCH(QString, text);
+        const auto reopen = [&] { showHtml(editor(), readPictures(w(), page())); };
+        editor()->setHtml(inLooks(QString(text).replace('<', '[').replace('>', ']')));
+        reopen();
+        const auto place = [&](const QString &mark) {
+            QTextCursor found = editor()->document()->find(mark);
+            found.removeSelectedText();
+            return found;
+        };
+        QTextCursor caret = place("^"), chosen = place("[");
+        caret.setKeepPositionOnInsert(true);
+        chosen.setPosition(place("]").position(), QTextCursor::KeepAnchor);
+        const QString before = looksOf(*editor()->document());
+        QCOMPARE(before, text.remove(QRegularExpression("[<>^]")));
+        editor()->setTextCursor(chosen);
+        const auto pagesOf = [&] { return textOf(PDF::Render(*editor(), QPageSize::A4, {})).count('\f'); };
+        QCOMPARE(pagesOf(), 1);
+        QTest::keyClick(editor(), Qt::Key_X, Qt::ControlModifier);
+        caret.setKeepPositionOnInsert(false);
+        editor()->setTextCursor(caret);
+        QTest::keyClick(editor(), Qt::Key_V, Qt::ControlModifier);
+        QTEST(looksOf(*editor()->document()), "moved");
+        const int pages = pagesOf();
+        editor()->selectAll();
+        QCOMPARE(pagesOf(), pages);
+        editor()->undo();
+        editor()->undo();
+        QCOMPARE(looksOf(*editor()->document()), before);
+        editor()->redo();
+        editor()->redo();
+        reopen();
+        QTEST(looksOf(*editor()->document()), "moved");
+    }
+
+    void whatIsAddedLooksAsItDid() {
+        editor()->setHtml(inLooks("a"));
+        const Row welcome = db().row("select docID from DocObj where docDisplayName like 'Welcome%'");
+        gui().tvKavetta->goTo(gui().tvKavetta->find(welcome["docID"].toInt()));
+        use("actionEditAppend");
+        QVERIFY(looksOf(*editor()->document()).startsWith("a|#!Welcome to Kavetta|This is"));
+        editor()->setHtml(inLooks("a|!"));
+        editor()->moveCursor(QTextCursor::End);
+        paste(inLooks("#One|text"));
+        QCOMPARE(looksOf(*editor()->document()), QString("a|#!One|text"));
     }
 
     void aListTakesTheEmptyLine() {

@@ -3,8 +3,9 @@
 #include <QMimeData>
 #include <QPlainTextEdit>
 #include <QTextBrowser>
-#include <QTextDocumentFragment>
 #include <functional>
+
+#include "core/text_piece.h"
 
 // What one text gives to another, or to another program. It tells that it comes from here: only then does "cid:7" in it
 // mean a picture of the user's. Qt's own would open any file that the text names as a picture.
@@ -39,7 +40,7 @@ public:
     using Editor::Editor;
 
 protected:
-    QMimeData *createMimeDataFromSelection() const override { return new CopiedText(this->textCursor().selection()); }
+    QMimeData *createMimeDataFromSelection() const override { return new CopiedText(pieceOf(this->textCursor())); }
     void insertFromMimeData(const QMimeData *copied) override {
         if (!this->isReadOnly()) take(copied);
     }
