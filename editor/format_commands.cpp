@@ -86,13 +86,25 @@ void toggleList(KavettaM &w, QTextListFormat::Style style) {
     cursor.endEditBlock();
 }
 
-// Sub- and superscript. The size stays small when the text goes back to its line.
+// The size of the words that stand on the line before the caret, or else behind it
+double sizeOnLine(const QTextEdit &editor) {
+    const QTextCursor caret = editor.textCursor();
+    double size = 0;
+    for (auto i = editor.document()->findBlock(caret.selectionStart()).begin(); !i.atEnd(); ++i) {
+        if (size > 0 && i.fragment().position() >= caret.selectionStart()) break;
+        const QTextCharFormat format = i.fragment().charFormat();
+        if (format.verticalAlignment() == QTextCharFormat::AlignNormal) size = format.font().pointSizeF();
+    }
+    return size > 0 ? size : editor.document()->defaultFont().pointSizeF();
+}
+
+// Sub- and superscript
 void toggleScript(KavettaM &w, QTextCharFormat::VerticalAlignment alignment) {
     QTextEdit *editor = Edit::editorToFormat(w);
     if (!editor) return;
     const bool onLine = Edit::formatOf(*editor).verticalAlignment() == QTextCharFormat::AlignNormal;
     QTextCharFormat format;
-    format.setFontPointSize(8);
+    format.setFontPointSize(onLine ? 8 : sizeOnLine(*editor));
     format.setVerticalAlignment(onLine ? alignment : QTextCharFormat::AlignNormal);
     Edit::mergeFormat(editor, format);
 }

@@ -170,6 +170,26 @@ private slots:
         QCOMPARE(editor()->toPlainText(), "Boots\n");
     }
 
+    void textBehindARaisedNumberHasItsSize() {
+        editor()->setHtml("<p><span style='font-size:14pt'>Word</span></p>");
+        editor()->moveCursor(QTextCursor::End);
+        const auto sizes = [&] {
+            QStringList all;
+            const QTextBlock line = editor()->document()->begin();
+            for (auto i = line.begin(); !i.atEnd(); ++i)
+                all << QString::number(i.fragment().charFormat().font().pointSize());
+            return all.join(' ');
+        };
+        for (const char *typed : {"17", " goes on"}) {
+            use("btnSuperScript");
+            QTest::keyClicks(editor(), typed);
+        }
+        QCOMPARE(sizes(), QString("14 8 14"));
+        select("17", "17");
+        use("btnSuperScript");
+        QVERIFY2(!sizes().contains('8'), qPrintable(sizes()));
+    }
+
     void anIndentedItemCountsBelowItsList() {
         editor()->clear();
         use("btnListOrded");
