@@ -10,6 +10,7 @@
 #include "core/kinds.h"
 #include "core/names.h"
 #include "mail/attachments.h"
+#include "mail/body.h"
 #include "mail/message.h"
 
 namespace {
@@ -212,11 +213,12 @@ private:
         }
         if (type == "text/html") {
             constexpr int most = 500 * 1000;
-            htmlSize += content.size();
-            if (htmlSize <= most) return {{}, text(), true};
+            const QString page = text();
+            htmlSize += Mail::lettersIn(page);
+            if (htmlSize <= most) return {{}, page, true};
             // No page shows so much in reasonable time: it is a file, and the mail shows how it begins.
             message.attachments.append({nameFor(type), type, {}, content});
-            return {{}, text().left(most / 10) + "<p>...</p>", true};
+            return {{}, Mail::beginningOf(page, most / 10), true};
         }
         return isContainer ? wordsOf(text()) : Body{text(), {}};
     }

@@ -124,6 +124,17 @@ private slots:
         QVERIFY(!readMessage("Date: soon\n\n").date.isValid());
     }
 
+    void picturesAreNoLetters() {
+        const QByteArray picture = "<p>Sea</p><img src=\"data:image/png;base64," + QByteArray(900'000, 'A') + "\">";
+        const auto read = [&](int words) {
+            return readMessage("Content-Type: text/html\n\n" + picture + QByteArray("<p>word</p>").repeated(words));
+        };
+        const Message album = read(10), book = read(100'000);
+        QVERIFY(album.attachments.isEmpty() && album.html.endsWith("<p>word</p>"));
+        QVERIFY(book.attachments.size() == 1 && book.html.startsWith(picture + "<p>word</p>"));
+        QVERIFY(book.html.size() < picture.size() + 60'000 && book.html.endsWith("<p>...</p>"));
+    }
+
     void encodedWords_data() {
         QTest::addColumn<QString>("text");
         QTest::addColumn<QString>("readable");
