@@ -58,6 +58,12 @@ static QString withShownSite(const QString &address) {
     return address.left(at) + (site.isEmpty() ? QUrl::toPercentEncoding(address.mid(at)) : shownSite(site));
 }
 
+QString withoutSign(const QString &name) {
+    for (const QString &sign : {unsentSign, sentSign})
+        if (name.startsWith(sign)) return name.mid(sign.size());
+    return name;
+}
+
 QString withAddress(const QString &name, const QString &address) {
     // Blanks in all their forms, also those that count as letters
     static const QRegularExpression odd("[\\p{C}\\p{Z}\\s<>\\x{115f}\\x{1160}\\x{2800}\\x{3164}\\x{ffa0}]+",

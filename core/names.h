@@ -13,6 +13,10 @@ inline constexpr int longestName = 1000;
 // What nobody named can still be seen, found and clicked.
 inline QString named(const QString &name) { return name.isEmpty() ? "Untitled" : name; }
 
+// What the tree says before the name of an answer. Its files do without.
+inline const QString unsentSign = "OUT: ", sentSign = "SENT: ";
+QString withoutSign(const QString &name);
+
 // Anybody can call himself what he likes, so the name of somebody whom the user doesn't know never stands alone:
 // "Ben <ben@example.org>". It can't hide the address, nor pretend another one.
 QString withAddress(const QString &name, const QString &address);

@@ -136,7 +136,7 @@ static NewPicture placeFor(KavettaM &w, const Edit::ActiveEditor &active) {
     if (active.txtEditor == gui.txtEmailAccountsSignature)
         return {fresh, gui.stabSetupEmailAccounts->whatsThis().toInt(), "SignatureImage"};
     QTreeWidgetItem *page = active.DBID > Root::New ? KVTree::TreeViewNodeSearchByID(w, active.DBID) : nullptr;
-    return {page, active.DBID, page ? page->text(0) : QString()};
+    return {page, active.DBID, page ? withoutSign(page->text(0)) : QString()};
 }
 
 static std::optional<NewPicture> placeInText(KavettaM &w, const Edit::ActiveEditor &active) {

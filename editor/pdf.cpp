@@ -165,7 +165,7 @@ void PDF::Writer(KavettaM &w, const QString &PaperSize) {
     const QTextEdit *editor = page.finished && isOfPage ? page.finished(w) : Edit::editorAbove(w);
     const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, active.DBID);
     if (!item || !editor) return;
-    const QString title = FileSanatize(item->text(0));
+    const QString title = FileSanatize(withoutSign(item->text(0)));
     QByteArray pdf = Render(*editor, paperOf(PaperSize, title), title);
     const QByteArray text = storedText(w, active.DBID);
     bool isSecret = Encrypt::isEncrypted(text);

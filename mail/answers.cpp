@@ -16,6 +16,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "tree/bookmarks.h"
 #include "tree/tree.h"
 
 template <class Test>
@@ -62,7 +63,7 @@ void Mail::Reply(KavettaM &w, int DBID) {
         return isUser(person) || std::any_of(to.begin(), to.end(), isIt);
     });
     const int others = otherWriters + mail->otherTo + mail->otherCc;
-    const Copied answer = {.name = "OUT: ", .parent = DBID, .to = to, .cc = cc, .header = headerOf(*mail)};
+    const Copied answer = {.name = unsentSign, .parent = DBID, .to = to, .cc = cc, .header = headerOf(*mail)};
     if (!writeOnCopy(w, DBID, answer) || others == 0) return;
     messageHtml(w, QString("This email went to very many people. Your answer leaves out %1 of them.").arg(others));
 }
@@ -76,7 +77,7 @@ void Mail::Forward(KavettaM &w, int DBID, const QVector<Address> &people) {
     const auto contact = GetContactByEmailAddress(db, people.first().address, people.first().name);
     const bool hangs = contact && KVTree::TreeViewNodeSearchByID(w, contact->DBID);
     writeOnCopy(w, DBID,
-                {.name = "OUT: ",
+                {.name = unsentSign,
                  .parent = hangs ? contact->DBID : DBID,
                  .to = people,
                  .cc = QVector<Address>(),
@@ -110,6 +111,8 @@ static QVector<Address> askRecipient(KavettaM &w) {
 void Mail::EmailThis(KavettaM &w, QTreeWidgetItem *item) {
     if (!databaseIsOpen(w) || !item) return;
     const TellsOnlyOne tells(w);
+    if (itemType(item) == Entry::Bookmark) item = BookmarkMngr::target(w, itemId(item));
+    if (!item) return;
     if (!isForMails(itemType(item))) return message(w, 9130);
     const int DBID = itemId(item);
     if (!saveFirst(w, {DBID})) return;

@@ -14,6 +14,7 @@
 #include "mainwindow/pages.h"
 #include "mainwindow/saver.h"
 #include "transfer/watched_folder.h"
+#include "tree/bookmarks.h"
 #include "tree/copy.h"
 #include "tree/tree.h"
 
@@ -83,8 +84,9 @@ void Mail::attach(KavettaM &w, int DBID) {
 
 void KavettaM::AddAsEmailAttachment() {
     const QTreeWidgetItem *item = KVGui.tvKavetta->currentItem();
-    if (!item) return;
     const TellsOnlyOne tells(*this);
+    if (item && itemType(item) == Entry::Bookmark) item = BookmarkMngr::target(*this, itemId(item));
+    if (!item) return;
     const int DBID = itemId(item);
     if (itemType(item) < 500 || itemType(item) > 505) return Mail::attach(*this, DBID);
     if (!saveFirst(*this, {DBID}) || !letterToFill(*this)) return;

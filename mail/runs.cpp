@@ -268,10 +268,11 @@ void KavettaM::RepositionSentEmail(int moID) {
     const auto contact = GetContactByEmailAddress(db, first.address, first.name);
     QTreeWidgetItem *mail = KVTree::TreeViewNodeSearchByID(*this, moID);
     QTreeWidgetItem *person = contact ? KVTree::TreeViewNodeSearchByID(*this, contact->DBID) : nullptr;
-    if (!mail || !mail->parent() || !person || KVTree::isWithin(person, mail)) return;
-    const QString sent = "SENT: ";
-    if (!mail->text(0).startsWith(sent)) mail->setText(0, sent + mail->text(0));
-    {
+    if (!mail) return;
+    const bool isMoved = mail->parent() && person && !KVTree::isWithin(person, mail);
+    if (isMoved || mail->text(0).startsWith(unsentSign))
+        mail->setText(0, (isMoved ? sentSign : "") + withoutSign(mail->text(0)));
+    if (isMoved) {
         const ObjectTree::ComesBack back(*KVGui.tvKavetta);  // the user may be somewhere else by now
         mail->parent()->removeChild(mail);
         person->addChild(mail);

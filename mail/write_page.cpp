@@ -184,7 +184,9 @@ int save(KavettaM &w, int DBID) {
     const bool isOwn = !mail || Mail::isDraft(w, *mail);
     if (isOwn) takePicturesIn(w, DBID);
     const Letter letter = letterOnPage(w, db);
-    const QString name = named(letter.subject);
+    QString name = named(letter.subject);
+    const QTreeWidgetItem *written = KVTree::TreeViewNodeSearchByID(w, DBID);
+    if (isOwn && written && written->text(0).startsWith(unsentSign)) name = unsentSign + name;
     QVector<Copy> copies;
     QVector<Object> people;
     db.transaction([&] {
@@ -192,6 +194,7 @@ int save(KavettaM &w, int DBID) {
         if (!isOwn) return void(copies = writeCopy(gui, db, DBID, letter, name, besides(w, DBID)));
         letter.text.storeFiles();
         write(gui, db, DBID, letter, owner);
+        db.update("MailObj", {"moID", DBID}, {{"moDisplayName", name}});
     });
     for (const Object &contact : qAsConst(people)) showNew(w, contact, "_folder.png");
     if (!people.isEmpty()) DB::ReadInMailContacts(w);  // the next mail offers them

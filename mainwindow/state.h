@@ -32,11 +32,6 @@ struct WatchedFile {
     bool failed = false;       // nor could the database take it, which he knows too; the next look tries again
 };
 
-struct VisitedObject {
-    int DBID;
-    QString DisplayName;
-};
-
 // What a password is while the user has entered none
 inline const QString noPassword = "PasswdDidNotMatch";
 inline bool hasPassword(const QString &password) { return !password.isEmpty() && password != noPassword; }
@@ -85,7 +80,7 @@ struct MainState {
     int PastedNode = -1;             // of the copy that was pasted last
     StoredTree *TreeInDB = nullptr;  // as it is stored
     int PreviousType = 0;
-    QVector<VisitedObject> NavList;  // the oldest first, each object once
+    QVector<int> NavList;  // the objects that were shown, the oldest first, each once
     int idxHist = -1;
 
     // Mail

@@ -34,6 +34,7 @@
 #include "program/keys_and_clicks.h"
 #include "program/unsaved_text.h"
 #include "tree/copy.h"
+#include "tree/navigate.h"
 #include "tree/stored_tree.h"
 #include "tree/tree.h"
 
@@ -148,6 +149,7 @@ void connectDrops(KavettaM &w) {
 
 void connectContextMenus(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
+    QObject::connect(gui.menuRecent, &QMenu::aboutToShow, &w, [&w] { Navigate::fillRecentMenu(w); });
     const std::initializer_list<std::pair<QWidget *, void (KavettaM::*)()>> menus = {
         {gui.btnPDFGenerate, &KavettaM::popPDFMenu},
         {gui.btnMenu, &KavettaM::popFileMenu},

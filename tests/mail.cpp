@@ -1,4 +1,5 @@
 #include <QAbstractItemView>
+#include <QClipboard>
 #include <QHelpEvent>
 #include <QTcpServer>
 #include <QTcpSocket>
@@ -44,6 +45,7 @@ private slots:
     void aMailIsAddedWithAllThatIsInIt();
     void forwardsOnceToWhoIsPicked();
     void knowsPeopleByName();
+    void sendsWhatABookmarkLeadsTo();
     void takesNobodyForSomebodyElse();
     void offersNamesOnlyWhereOneIs();
     void anAnswerReachesWhoWrote();
@@ -451,6 +453,14 @@ void Mails::aStrangerSeesNoPictureOfTheUsers() {
     QCOMPARE(stored("moToList", reply).toString(), "thief@example.com,thief@example.com");
     QTest::keyClicks(gui().txtEmailEditor, "Fine");
     QVERIFY(gui().txtEmailEditor->toPlainText().trimmed().startsWith("Fine"));
+    gui().btnSaveEmail->click();
+    QCOMPARE(gui().tvKavetta->find(reply)->text(0), "OUT: Hello");  // until it is sent
+    QApplication::clipboard()->setImage(QImage(8, 8, QImage::Format_RGB32));
+    DialogAnswers answers({"ok"});
+    gui().actionEditPasteImage->trigger();
+    QVERIFY(db().value("select max(binDisplayName) from binObj where binID=(select max(binID) from binObj)")
+                .toString()
+                .startsWith("Hello "));
     gui().txtEmailEditor->document()->setModified(false);
 }
 
@@ -560,6 +570,23 @@ void Mails::knowsPeopleByName() {
     select(db().value("select mcID from MailContacts where mcNickName='Grandma'").toInt());
     gui().actionWriteEmailTo->trigger();
     QCOMPARE(answers.said.last(), "Grandma has no email address. Add one on the page of this contact, then try again.");
+}
+
+void Mails::sendsWhatABookmarkLeadsTo() {
+    start();
+    const int page = openObject(gui().stabDocView);
+    select(page);
+    {
+        DialogAnswers answers({"Way"});
+        gui().actionCopyToBookmark->trigger();
+    }
+    QCOMPARE(itemId(gui().tvKavetta->currentItem()), page);  // which the next command is meant for
+    select(db().value("select binID from binObj where binType=17").toInt());
+    DialogAnswers answers({"eve@example.org", "ok"});
+    gui().actionEmailThis->trigger();
+    QVERIFY(gui().txtEmailEditor->toPlainText().contains("This is your own place"));
+    QCOMPARE(gui().txtEmailSendSubject->text(), "Welcome to Kavetta");
+    QCOMPARE(gui().tvKavetta->find(openObject(gui().stabEmailSend))->childCount(), 0);
 }
 
 void Mails::takesNobodyForSomebodyElse() {

@@ -192,7 +192,7 @@ void Objects::asksBeforeUnsavedTextGoes() {
         QVERIFY(gui().chkDocEditSaveAsNote->isChecked());
         QCOMPARE(itemId(gui().tvKavetta->currentItem()->parent()), int(Root::Documents));
         gui().actionNewDocument->trigger();  // nothing was written
-        QCOMPARE(w().NavList.last().DisplayName, "Third");
+        QCOMPARE(gui().tvKavetta->find(w().NavList.last())->text(0), "Third");
     }
     DialogAnswers answers({"save"});
     gui().txtDocEditor->insertPlainText(" next to");
@@ -266,7 +266,7 @@ void Objects::opensObjectsByTheirKind() {
     KVObject::ViewSelected(w());
     QCOMPARE(gui().tabMainR->currentWidget()->objectName(), page);
     QCOMPARE(itemId(gui().tvKavetta->currentItem()), DBID);
-    QCOMPARE(w().NavList.last().DBID, DBID);
+    QCOMPARE(w().NavList.last(), DBID);
 
     // Through bookmarks too, also when they lead round in a circle
     AddItemToTree(w(), nullptr, 5002, "Round", 17);

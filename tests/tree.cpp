@@ -522,8 +522,13 @@ private slots:
             Navigate::Forward(w());
             QCOMPARE(current(), expected);
         }
-        QCOMPARE(w().KVGui.actionRecent3->text(), "R&&D 1003");
-        QCOMPARE(w().KVGui.actionRecent3->whatsThis(), "1003");
+        tree().find(1001)->setText(0, "Called otherwise now");
+        delete tree().find(1002);
+        Navigate::fillRecentMenu(w());
+        QCOMPARE(w().KVGui.actionRecent1->text(), "Called otherwise now");
+        QCOMPARE(w().KVGui.actionRecent2->text(), "R&&D 1003");
+        QCOMPARE(w().KVGui.actionRecent2->whatsThis(), "1003");
+        QVERIFY(!w().KVGui.actionRecent3->isVisible());
     }
 };
 

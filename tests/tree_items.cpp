@@ -522,7 +522,8 @@ private slots:
         begun.get_future().wait();
         DialogAnswers dialogs(answers);
         (isBookmark ? gui().actionCopyToBookmark : gui().actionEncryptForPersonalUse)->trigger();
-        if (isBookmark) QCOMPARE(tree().currentItem()->text(0), answers[0]);
+        if (isBookmark) QCOMPARE(tree().find(5000)->child(0)->text(0), answers[0]);
+        QCOMPARE(itemId(tree().currentItem()), 5000);
         const QString text = db().value("select docData from DocObj where docID = 5000").toString();
         QCOMPARE(text.contains("Dear diary"), isBookmark);
     }

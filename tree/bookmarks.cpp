@@ -8,15 +8,14 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/saver.h"
 #include "mainwindow/web.h"
+#include "tree/objects.h"
 #include "tree/place.h"
 #include "tree/tree.h"
 
-static void create(KavettaM &w, const QString &name, int type, const QString &format, const QString &target,
-                   const QString &iconFile) {
+static Object create(KavettaM &w, const QString &name, int type, const QString &format, const QString &target) {
     w.Saves->waitUntilFree();  // or its name would have to be typed again
     Database db(w.DBName);
-    const Object bookmark = SaveBinData(db, placeForNew(w, Root::Bookmarks), name, name, type, format, target.toUtf8());
-    showMade(w, bookmark, iconFile);
+    return SaveBinData(db, placeForNew(w, Root::Bookmarks), name, name, type, format, target.toUtf8());
 }
 
 void BookmarkMngr::CreateWebBookmark(KavettaM &w) {
@@ -26,7 +25,7 @@ void BookmarkMngr::CreateWebBookmark(KavettaM &w) {
     const QString address = page.toString(), title = view->title().simplified();
     const auto name = prompt(w, GetMsgHTML(3124), title.isEmpty() ? address : title);
     if (!name || address.isEmpty()) return;
-    create(w, *name, Entry::WebAddress, "text/url,url,7,0", address, "_web.png");
+    showMade(w, create(w, *name, Entry::WebAddress, "text/url,url,7,0", address), "_web.png");
     rememberOwn(w, page);
 }
 
@@ -36,5 +35,19 @@ void BookmarkMngr::CreateTreeItemBookmark(KavettaM &w) {
     const int DBID = itemId(item);
     const auto name = prompt(w, GetMsgHTML(3125), item->text(0));
     if (!name) return;
-    create(w, *name, Entry::Bookmark, "text/bookmark,bmark,17,0", QString::number(DBID), "_where-am-i.png");
+    const Object bookmark = create(w, *name, Entry::Bookmark, "text/bookmark,bmark,17,0", QString::number(DBID));
+    // The next command is meant for what the user works on.
+    showNew(w, bookmark, "_where-am-i.png")->parent()->setExpanded(true);
+}
+
+QTreeWidgetItem *BookmarkMngr::target(KavettaM &w, int DBID) {
+    QSet<int> followed;
+    while (!followed.contains(DBID)) {
+        followed << DBID;
+        DBID = GetBinData(w, DBID).binData.toInt();
+        QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
+        if (!item) return message(w, 3406), nullptr;
+        if (itemType(item) != Entry::Bookmark) return item;
+    }
+    return nullptr;  // they lead to each other
 }

@@ -5,32 +5,29 @@
 #include "tree/objects.h"
 #include "tree/tree.h"
 
-static void fillRecentMenu(KavettaM &w) {
+void Navigate::fillRecentMenu(KavettaM &w) {
     const QList<QAction *> actions = w.KVGui.menuRecent->actions();
-    for (int i = 0; i < actions.size(); ++i) actions[i]->setVisible(i < w.NavList.size());
-    const int first = qMax(0, w.NavList.size() - actions.size());
-    for (int i = first; i < w.NavList.size(); ++i) {
-        QString name = w.NavList[i].DisplayName;
-        actions[i - first]->setText(name.replace('&', "&&"));
-        actions[i - first]->setWhatsThis(QString::number(w.NavList[i].DBID));
+    QVector<const QTreeWidgetItem *> recent;
+    for (const int DBID : qAsConst(w.NavList))
+        if (const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID)) recent << item;
+    recent = recent.mid(qMax(0, recent.size() - actions.size()));
+    for (int i = 0; i < actions.size(); ++i) {
+        actions[i]->setVisible(i < recent.size());
+        if (i >= recent.size()) continue;
+        actions[i]->setText(recent[i]->text(0).replace('&', "&&"));
+        actions[i]->setWhatsThis(QString::number(itemId(recent[i])));
     }
 }
 
 void Navigate::Update(KavettaM &w, int DBID) {
-    if (w.PreviousType == Entry::Bookmark) return;
-    const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
-    if (!item) item = w.KVGui.tvKavetta->currentItem();
-    if (!item) return;
-    for (const VisitedObject &visited : w.NavList)
-        if (visited.DBID == DBID) return;
-    w.NavList << VisitedObject{DBID, item->text(0)};
+    if (w.PreviousType == Entry::Bookmark || w.NavList.contains(DBID)) return;
+    w.NavList << DBID;
     w.idxHist = w.NavList.size();  // so that Back first shows the object itself again
-    fillRecentMenu(w);
 }
 
 static void showEntry(KavettaM &w, int position) {
     w.idxHist = position;
-    if (!w.NavList.isEmpty()) Navigate::ShowObject(w, w.NavList[position].DBID);
+    if (!w.NavList.isEmpty()) Navigate::ShowObject(w, w.NavList[position]);
 }
 
 void Navigate::Back(KavettaM &w) { showEntry(w, qMax(0, w.idxHist - 1)); }

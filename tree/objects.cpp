@@ -11,6 +11,7 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "mainwindow/web.h"
+#include "tree/bookmarks.h"
 #include "tree/navigate.h"
 #include "tree/tree.h"
 
@@ -76,14 +77,9 @@ void showWebBookmark(KavettaM &w, int DBID) {
 }
 
 void followBookmark(KavettaM &w, int DBID) {
-    static QVector<int> followed;
-    if (followed.contains(DBID)) return;  // it leads back to itself
-    followed << DBID;
-    const auto arrived = qScopeGuard([] { followed.removeLast(); });
-    const int target = GetBinData(w, DBID).binData.toInt();
-    QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, target);
-    if (!item) return message(w, 3406);
-    if (target > Root::New) return KVObject::GetDataForViewOrPlay(w, itemType(item), target);
+    QTreeWidgetItem *item = BookmarkMngr::target(w, DBID);
+    if (!item) return;
+    if (itemId(item) > Root::New) return KVObject::GetDataForViewOrPlay(w, itemType(item), itemId(item));
     w.KVGui.tvKavetta->goTo(item);  // a main folder has no page of its own
     item->setExpanded(true);
 }
