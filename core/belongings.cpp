@@ -125,15 +125,15 @@ QVector<Object> textsThatShow(Database &db, const QSet<int> &pictures) {
     return found;
 }
 
-OwnText withOwnPictures(Database &db, int owner, const QString &html) {
-    if (shownIn(html).isEmpty()) return {html, {}};  // nothing to write, so nobody to wait for
+static OwnText withOwn(Database &db, int owner, const QString &html, const QVector<int> &named, bool (*isTaken)(int)) {
+    if (named.isEmpty()) return {html, {}};  // nothing to write, so nobody to wait for
     return db.transaction([&] {
         OwnText text{html, {}};
         QHash<int, int> newIDs;
-        for (const int id : shownIn(html)) {
+        for (const int id : named) {
             const Row file =
                 db.row("select binType, binDisplayName, binBelongsToID from binObj where binID = :id", {{"id", id}});
-            if (!isImage(file["binType"].toInt()) || file["binBelongsToID"] == owner) continue;
+            if (!isTaken(file["binType"].toInt()) || file["binBelongsToID"] == owner) continue;
             // A text that is made anew each time gets them once.
             const QVariant copied = db.value(
                 "select own.binID from binObj own join binObj other on own.binDisplayName = other.binDisplayName and "
@@ -146,6 +146,15 @@ OwnText withOwnPictures(Database &db, int owner, const QString &html) {
         text.html = renumbered(html, newIDs, Others::Stay);
         return text;
     });
+}
+
+OwnText withOwnPictures(Database &db, int owner, const QString &html) {
+    return withOwn(db, owner, html, shownIn(html), isImage);
+}
+
+OwnText withOwnFiles(Database &db, int owner, const QString &html) {
+    const auto isFile = [](int type) { return isImage(type) || (type >= 200 && type != Entry::StreamPlaylist); };
+    return withOwn(db, owner, html, namedIn(html), isFile);
 }
 
 QString idSet(Database &db, const QString &name, const QSet<int> &ids) {

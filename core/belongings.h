@@ -25,6 +25,7 @@ struct OwnText {
     QVector<Copy> pictures;
 };
 OwnText withOwnPictures(Database &db, int owner, const QString &html);
+OwnText withOwnFiles(Database &db, int owner, const QString &html);  // also those that it links
 
 // These identifiers as a set that a statement can name, however many they are. It holds until the name is used again.
 QString idSet(Database &db, const QString &name, const QSet<int> &ids);

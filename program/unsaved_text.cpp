@@ -97,8 +97,8 @@ void bringBackUnsavedText(KavettaM &w) {
             const Object restored = addObject(
                 db, Root::New, Entry::Document, named(title) + ", not saved",
                 {{"docBelongsToID", Root::New}, {"docCrDate", now}, {"docModDate", now}, {"docAttachmentIDs", "0"}});
-            // The version before may go, with its pictures.
-            const QString page = withOwnPictures(db, restored.id, text["utHTML"].toString()).html;
+            // The version before may go, with its files.
+            const QString page = withOwnFiles(db, restored.id, text["utHTML"].toString()).html;
             db.update("DocObj", {"docID", restored.id}, {{"docData", page}});
         }
         forgetUnsavedText(db);

@@ -231,12 +231,21 @@ private slots:
             {
                 Database file(database);
                 createTable(file, "UnsavedText");
-                file.insert("UnsavedText", {{"utPage", "stabDocEdit"},
-                                            {"utTitle", "Diary"},
-                                            {"utHTML", "<img src=\"cid:5001\" /><img src=\"cid:5003\" />"}});
+                file.insert(
+                    "UnsavedText",
+                    {{"utPage", "stabDocEdit"},
+                     {"utTitle", "Diary"},
+                     {"utHTML", "<img src=\"cid:5001\" /><img src=\"cid:5003\" /><a href=\"cid:5004\">plan</a>"}});
+                file.insert("binObj", {{"binID", 5004}, {"binType", 900}, {"binDisplayName", "Plan.pdf"}});
             }
             bringBackUnsavedText(w());
             kept = db().value("select docID from DocObj where docDisplayName = 'Diary, not saved'").toInt();
+            const int plan =
+                db().value("select binID from binObj where binBelongsToID = :kept and binType = 900", {{"kept", kept}})
+                    .toInt();
+            QVERIFY(db().value("select docData from DocObj where docID = :kept", {{"kept", kept}})
+                        .toString()
+                        .contains("cid:" + QString::number(plan) + '"'));
         } else if (act.startsWith("make")) {
             choose(5000);
             KVTree::ChangeIcon(w(), "_folder.png");

@@ -203,7 +203,7 @@ static QString nameNow(Database &db, const Object &added) {
 
 void KVTree::CheckTreeviewLog(KavettaM &w) {
     QVector<Object> added;
-    QSet<int> removed;
+    QSet<int> removed, ids;
     {
         Database db(w.DBName);
         removed = deletedObjects(db);
@@ -212,13 +212,22 @@ void KVTree::CheckTreeviewLog(KavettaM &w) {
             Object object{row["tlType"].toInt(), row["tlDBID"].toInt(), row["tlDisplayName"].toInt(),
                           row["tlBelongsToID"].toString()};
             if (TreeViewNodeSearchByID(w, object.id)) continue;
-            object.name = nameNow(db, object) + " (restored)";
+            object.name = nameNow(db, object);
             added << object;
+            ids << object.id;
         }
     }
     QTreeWidgetItem *restored = nullptr;
-    for (const Object &object : added)
-        if (!TreeViewNodeSearchByID(w, object.id)) restored = showNew(w, object, "_red.png");
+    for (Object &object : added) {
+        if (TreeViewNodeSearchByID(w, object.id)) continue;
+        const bool isFileOfRestored = kindOf(object.type).table == "binObj" && ids.contains(object.parent);
+        if (isFileOfRestored) {
+            showNew(w, object, {});
+        } else {
+            object.name += " (restored)";
+            restored = showNew(w, object, "_red.png");
+        }
+    }
     RemoveTreeItems(w, removed);
     if (!restored) return;
     w.KVGui.tvKavetta->goTo(restored);
