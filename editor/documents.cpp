@@ -240,10 +240,10 @@ void Doc::connectPage(KavettaM &w) {
         if (!isTurning()) guard(w, turn);
     });
     const auto readAnew = [=, &w] {
-        const int DBID = openObject(view);
-        if (!view->property("showsUnsaved").toBool() || !follow(w, view, 0)) return;
+        if (!view->property("showsUnsaved").toBool()) return;
         view->setProperty("showsUnsaved", false);
-        if (DBID > 0) follow(w, view, DBID);
+        setOutdated(view);
+        showAnew(w);
     };
     QObject::connect(&w, &KavettaM::pageSettled, &w, [=, &w](const QWidget *page) {
         if (page == edit) QTimer::singleShot(0, &w, [=, &w] { guard(w, readAnew); });  // once the page has turned

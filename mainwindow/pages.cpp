@@ -50,7 +50,8 @@ Q_DECLARE_METATYPE(std::function<void()>)
 
 namespace {
 
-const char *const otherWork = "otherWork", *const notedVersion = "notedVersion", *const changedTwice = "changedTwice";
+const char *const otherWork = "otherWork", *const notedVersion = "notedVersion", *const changedTwice = "changedTwice",
+                  *const isBehind = "isBehind";  // a page that nobody saw when others were shown anew
 
 // While a question is asked, timers run, and what they bring wants to turn pages, too: it has to wait.
 class Turn {
@@ -168,6 +169,7 @@ void note(KavettaM &w, const Page &page, int DBID, const Version &stored) {
     noteFields(page, DBID);
     page.widget->setProperty(notedVersion, QVariant::fromValue(stored));
     page.widget->setProperty(changedTwice, {});
+    page.widget->setProperty(isBehind, {});
     emit w.pageSettled(page.widget);
 }
 
@@ -440,6 +442,9 @@ void showAnew(KavettaM &w) {
     for (const Page &page : pages(w)) {
         const int DBID = openObject(page.widget);
         if (DBID < 0) continue;
+        const bool waits = !page.save && !page.widget->isVisible();
+        page.widget->setProperty(isBehind, waits);
+        if (waits) continue;
         try {
             const Version stored = versionOf(w, page, DBID);
             if (stored.all == noted(page).all) continue;
@@ -454,6 +459,26 @@ void showPictureAnew(KavettaM &w, int DBID) {
     for (const QTextEdit *page : w.findChildren<QTextEdit *>())
         if (auto *text = qobject_cast<RichText *>(page->document()))
             text->readAnew(QUrl("cid:" + QString::number(DBID)));
+}
+
+void setOutdated(QWidget *page) { page->setProperty(notedVersion, {}); }
+
+void watchForPages(KavettaM &w) {
+    class InSight : public QObject {
+    public:
+        explicit InSight(KavettaM &w) : QObject(&w), w(w) {}
+
+    private:
+        KavettaM &w;
+
+        bool eventFilter(QObject *page, QEvent *event) override {
+            if (event->type() == QEvent::Show && page->property(isBehind).toBool()) guard(w, [this] { showAnew(w); });
+            return false;
+        }
+    };
+    auto *inSight = new InSight(w);
+    for (const Page &page : pages(w))
+        if (!page.save) page.widget->installEventFilter(inSight);
 }
 
 void closePages(KavettaM &w, const QSet<int> &objects) {

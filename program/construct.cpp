@@ -339,6 +339,7 @@ KavettaM::KavettaM() {
     KVTree::saveWhileWorking(*this);
     storeUnsavedText(*this);
     connectFormatTools(*this);
+    watchForPages(*this);
     Doc::connectPage(*this);
     Mail::connectPages(*this);
     TIM::connectPage(*this);

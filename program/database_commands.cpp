@@ -39,6 +39,13 @@ static void saveTree(KavettaM &w) {
     if (hadCurrent) KVTree::WhereAmI(w);
 }
 
+// "View" shows the words that are being written on "Edit".
+static QWidget *pageInFront(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    QWidget *shown = shownPage(w);
+    return shown == gui.stabDocView && openObject(shown) == openObject(gui.stabDocEdit) ? gui.stabDocEdit : shown;
+}
+
 // Ctrl+S: whoever presses it while writing means the text, and goes on writing.
 void KavettaM::on_xbtnSaveTreeview_clicked(bool) {
     if (!DBOpenWentFine) return;
@@ -47,7 +54,7 @@ void KavettaM::on_xbtnSaveTreeview_clicked(bool) {
         DFMngr::SaveDontForget(*this);
     else if (writing && (writing == KVGui.txtPasswdPrivate || writing == KVGui.txtPasswdPublic))
         on_btnKVSaveEncryptionPasswords_clicked();
-    else if (QWidget *shown = shownPage(*this); shown && isChanged(*this, shown) && !savePage(*this, shown))
+    else if (QWidget *shown = pageInFront(*this); shown && isChanged(*this, shown) && !savePage(*this, shown))
         return;  // the user was told why, and is where he can mend it
     saveTree(*this);
     KVGui.tabMainL->setCurrentWidget(page);
