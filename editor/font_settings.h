@@ -7,6 +7,6 @@ class Database;
 // The fonts of text that has none of its own, and of what is written like on a typewriter
 struct FontSettings {
     QString family, monospace;
-    int size = 0, monospaceSize = 0;  // 0 in a database without these settings
+    int size, monospaceSize;
 };
 FontSettings readFontSettings(Database &db);

@@ -109,7 +109,6 @@ void Edit::useFontSettings(KavettaM &w) {
     Database db(w.DBName);
     w.FontReplacements = db.value("select ReplacementList from FontDefaults").toString().split(',');
     const FontSettings fonts = readFontSettings(db);
-    if (fonts.size <= 0) return;
     for (QTextEdit *editor : w.findChildren<QTextEdit *>()) editor->setFont({fonts.family, fonts.size});
     w.KVGui.txtScratchPad->setFont({fonts.family, fonts.size});
 }
@@ -138,7 +137,6 @@ void Edit::EnforceFontSettings(KavettaM &w, QTextEdit *editor) {
     Database db(w.DBName);
     const FontSettings fonts = readFontSettings(db);
     const double size = fonts.size, monospaceSize = fonts.monospaceSize;
-    if (size <= 0 || monospaceSize <= 0) return;
 
     QTextDocument *document = editor->document();
     const bool untouched = document->isEmpty() && !document->isUndoAvailable();

@@ -233,7 +233,6 @@ void KavettaM::on_btnADMF_clicked(bool) {
     if (!editor) return;
     Database db(DBName);
     const FontSettings fonts = readFontSettings(db);
-    if (fonts.monospaceSize <= 0) return;
     QTextCharFormat monospace;
     monospace.setFontFamily(fonts.monospace);
     monospace.setFontPointSize(fonts.monospaceSize);

@@ -392,6 +392,7 @@ public slots:
     void on_btnFontsAddReplacement_clicked(bool = false);
     void on_btnFontsDelReplacement_clicked(bool = false);
     void on_btnFontsSave_clicked(bool = false);
+    void on_txtFontsSource_returnPressed();
 
     // Paragraph, list, table and insert commands
     void on_xbtnInsertURL_clicked(bool = false);

@@ -14,6 +14,7 @@
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/page_fields.h"
 #include "mainwindow/pages.h"
 #include "planning/time_page.h"
 #include "transfer/import_files.h"
@@ -119,8 +120,30 @@ static bool saveHours(KavettaM &w) {
     return open <= 0 || saveFirst(w, {open});
 }
 
+// False when it can't be stored like that, which the user is told
+static bool addProgram(KavettaM &w) {
+    const Ui_Kavetta &gui = w.KVGui;
+    QString extension = gui.txtOSEnvFileExt->text().trimmed(), program = gui.txtOSEnvAppToStart->text();
+    if (!extension.startsWith('.')) extension.prepend('.');
+    for (const QString &part : {extension, program})
+        if (part.contains(',') || part.contains(';') || part.contains(opensWith)) return message(w, 9102), false;
+    gui.cbxOSEnvAppFileExtRelation->addItem(extension + opensWith + program);
+    gui.cbxOSEnvAppFileExtRelation->setCurrentIndex(gui.cbxOSEnvAppFileExtRelation->count() - 1);
+    return true;
+}
+
+// What was typed there waits for "Add", or for "Save".
+static bool hasTypedProgram(const Ui_Kavetta &gui) {
+    const QLineEdit *const fields[] = {gui.txtOSEnvFileExt, gui.txtOSEnvAppToStart};
+    const auto isTyped = [](const QLineEdit *field) { return !(contentOf(field) == storedContent(field)); };
+    const auto isEmpty = [](const QLineEdit *field) { return field->text().trimmed().isEmpty(); };
+    return std::any_of(std::begin(fields), std::end(fields), isTyped) &&
+           std::none_of(std::begin(fields), std::end(fields), isEmpty);
+}
+
 static int saveEnvironment(KavettaM &w, int) {
     const Ui_Kavetta &gui = w.KVGui;
+    if (hasTypedProgram(gui) && !addProgram(w)) return 0;
     setHoursOfPlace(gui);
     const Zone zone(gui.txtOSEnvTZLocation->text(), gui.txtOSEnvTZHourOffset->text().toInt(),
                     gui.txtOSEnvTZMinuteOffset->text().toInt());
@@ -176,16 +199,10 @@ void KavettaM::on_cbxOSEnvAppFileExtRelation_currentIndexChanged(int) {
     const auto [extension, program] = splitRelation(relation);
     KVGui.txtOSEnvFileExt->setText(extension);
     KVGui.txtOSEnvAppToStart->setText(program);
+    for (QLineEdit *field : {KVGui.txtOSEnvFileExt, KVGui.txtOSEnvAppToStart}) setStored(field);
 }
 
-void KavettaM::on_btnOSEnvAddAppFileExtRelation_clicked(bool) {
-    QString extension = KVGui.txtOSEnvFileExt->text().trimmed(), program = KVGui.txtOSEnvAppToStart->text();
-    if (!extension.startsWith('.')) extension.prepend('.');
-    for (const QString &part : {extension, program})
-        if (part.contains(',') || part.contains(';') || part.contains(opensWith)) return message(*this, 9102);
-    KVGui.cbxOSEnvAppFileExtRelation->addItem(extension + opensWith + program);
-    KVGui.cbxOSEnvAppFileExtRelation->setCurrentIndex(KVGui.cbxOSEnvAppFileExtRelation->count() - 1);
-}
+void KavettaM::on_btnOSEnvAddAppFileExtRelation_clicked(bool) { addProgram(*this); }
 
 void KavettaM::on_btnOSEnvDelAppFileExtRelation_clicked(bool) {
     KVGui.cbxOSEnvAppFileExtRelation->removeItem(KVGui.cbxOSEnvAppFileExtRelation->currentIndex());
@@ -241,8 +258,8 @@ static const HoldsObject imports([](const Ui_Kavetta &gui) -> Page {
     return {.widget = gui.stabImports,
             .read = readImports,
             .save = saveImports,
-            .besides = {gui.txtImportsExclude},
             .lists = {gui.cbxImportsExclusionList},
+            .waiting = {gui.txtImportsExclude},
             .table = "ImportSettings"};
 });
 
@@ -250,6 +267,7 @@ void KavettaM::on_btnImportsSave_clicked(bool) { savePage(*this, KVGui.stabImpor
 
 void KavettaM::on_btnImportsAddExclusion_clicked(bool) {
     KVGui.cbxImportsExclusionList->addItem(KVGui.txtImportsExclude->text());
+    setStored(KVGui.txtImportsExclude);  // it waits no more
     KVGui.cbxImportsExclusionList->setCurrentIndex(KVGui.cbxImportsExclusionList->count() - 1);
 }
 void KavettaM::on_txtImportsExclude_returnPressed() { on_btnImportsAddExclusion_clicked(); }

@@ -14,6 +14,7 @@ class Settings : public QObject, protected Program {
 
 private slots:
     void comeBack();
+    void whatWaitsForAddIsSaved();
     void noFolderThatIsNeededIsWatched();
     void ofStrangersDontCount();
 };
@@ -65,6 +66,26 @@ void Settings::comeBack() {
     QCOMPARE(all(gui().cbxImportsExclusionList), QStringList({"tmp", "", "bak"}));
     QCOMPARE(gui().spbxImportsMaxSize->value(), 7);
     QCOMPARE(w().WatchDir, watched.path() + '/');
+}
+
+void Settings::whatWaitsForAddIsSaved() {
+    start();
+    DialogAnswers answers({"ok", "ok"});
+    gui().txtOSEnvFileExt->setText("abc");
+    gui().txtOSEnvAppToStart->setText("/usr/bin/abc");
+    gui().txtImportsExclude->setText("tmp");
+    gui().txtFontsSource->setText("Comic");
+    const auto save = [&] {
+        for (QPushButton *button : {gui().btnOSEnvApply, gui().btnImportsSave, gui().btnFontsSave}) button->click();
+        return db().value("select OSAppFileExtRelation from OSEnv").toString().count(".abc,/usr/bin/abc;") +
+               db().value("select ExclusionList from ImportSettings").toString().count("tmp") +
+               db().value("select ReplacementList from FontDefaults").toString().count("Comic -> ");
+    };
+    QCOMPARE(save(), 3);
+    for (QPushButton *button :
+         {gui().btnOSEnvDelAppFileExtRelation, gui().btnImportsDeleteExclusion, gui().btnFontsDelReplacement})
+        button->click();
+    QCOMPARE(save(), 0);
 }
 
 void Settings::noFolderThatIsNeededIsWatched() {

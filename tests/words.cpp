@@ -56,7 +56,40 @@ private slots:
         newDocument();
         QTest::keyClicks(&editor(), "Milk");
         gui().xbtnSaveTreeview->click();
-        QVERIFY(db().value("select docData from DocObj where docDisplayName='Letter'").toString().contains("Milk"));
+        const auto stored = [&] {
+            return db().value("select docData from DocObj where docDisplayName='Letter'").toString();
+        };
+        QVERIFY(stored().contains("Milk"));
+        QTest::keyClicks(&editor(), " and honey");
+        gui().stabDocs->setCurrentWidget(gui().stabDocView);  // which shows them, too
+        gui().xbtnSaveTreeview->click();
+        QVERIFY(stored().contains("honey"));
+        QCOMPARE(gui().stabDocs->currentWidget(), gui().stabDocView);
+        QCOMPARE(gui().txtDocViewer->toPlainText().trimmed(), editor().toPlainText().trimmed());
+
+        gui().stabDocs->setCurrentWidget(gui().stabDocEdit);
+        editor().selectAll();
+        QTest::keyClicks(&editor(), "Bread");
+        gui().xbtnSaveTreeview->click();
+        QVERIFY(!gui().txtDocViewer->toPlainText().contains("Bread"));  // nobody looks
+        gui().stabDocs->setCurrentWidget(gui().stabDocView);
+        QCOMPARE(gui().txtDocViewer->toPlainText(), QString("Bread"));
+    }
+
+    void fontsAreThoseOfTheirPageBeforeItWasSaved() {
+        db().run("delete from FontDefaults");
+        restart();
+        newDocument("Words");
+        const auto font = [&] { return editor().document()->begin().begin().fragment().charFormat().font(); };
+        for (const auto &[button, family, size] :
+             std::initializer_list<std::tuple<QToolButton *, QComboBox *, QComboBox *>>{
+                 {gui().btnADFS, gui().cbxFontsPropFName, gui().cbxFontsPropFSize},
+                 {gui().btnADMF, gui().cbxFontsNonPropFName, gui().cbxFontsNonPropFSize}}) {
+            editor().selectAll();
+            button->click();
+            QCOMPARE(font().family(), family->currentText());
+            QCOMPARE(font().pointSize(), size->currentText().toInt());
+        }
     }
 
     void anEmptyPageTakesNoWords() {
