@@ -197,6 +197,7 @@ void Mail::SendMail(KavettaM &w, int DBID) {
     w.SendMailStatTimer.start();
     gui.pbarEmailSendStatus->setFormat(begins);
     showProgress(gui.pbarEmailSendStatus, 1, 100, 12);
+    if (gui.btnSendEmail->hasFocus()) gui.stabEmailSend->setFocus();  // the next key means no second one
 }
 
 void Mail::ReceiveMail(KavettaM &w) {
@@ -252,7 +253,6 @@ void KavettaM::SendMailStatus() {
     if (failed) return;
     RepositionSentEmail(RepositionID);
     showAnew(*this);
-    if (isHere && KVGui.btnSendEmail->hasFocus()) KVGui.btnCreateNewEmail->setFocus();  // Return means no second one
     if (QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(*this, RepositionID))
         item->setIcon(0, KVTree::icon("_emailsent.png"));
     QStringList refused;
@@ -309,7 +309,7 @@ void KavettaM::on_btnSendEmail_clicked(bool) {
     Database db(DBName);
     const auto mail = readMail(db, openObject(page));
     const bool isSentAgain = mail && mail->moMStatus == "S" && !isChanged(*this, page);  // as it is
-    if (!isSentAgain && !Saves->saveNow(page)) return;
+    if (isSentAgain ? !ask(*this, 4454) : !Saves->saveNow(page)) return;
     if (KVGui.cbxEmailSendTo->count() == 0) {
         message(*this, 3004);
         return KVGui.txtEmailSendTo->setFocus();

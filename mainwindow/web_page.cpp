@@ -94,14 +94,16 @@ bool WebPage::takePress() {
 
 bool WebPage::mayStoreFile() { return !std::exchange(goesTo, {}).isEmpty() || takePress(); }
 
+static void tellBelow(const QWidget *view, const QString &text) {
+    if (const auto *window = qobject_cast<QMainWindow *>(view->window())) window->statusBar()->showMessage(text, 10000);
+}
+
 // For all others the engine would start whatever program the system knows.
 bool WebPage::isForPages(const QUrl &address) const {
     static const QSet<QString> schemes = {"about", "blob", "chrome-error", "data",   "file",
                                           "ftp",   "http", "https",        "mailto", "view-source"};
     if (schemes.contains(address.scheme())) return true;
-    if (const auto *window = qobject_cast<QMainWindow *>(view->window()))
-        window->statusBar()->showMessage(GetMsgText(4560).arg(QString::fromLatin1(address.toEncoded()).left(100)),
-                                         10000);
+    tellBelow(view, GetMsgText(4560).arg(QString::fromLatin1(address.toEncoded()).left(100)));
     return false;
 }
 
@@ -217,7 +219,9 @@ static QString shortened(const QString &text) {
 std::optional<QStringList> WebPage::ask(const QUrl &site, const QString &text, Kind kind,
                                         const QVector<Field> &fields) {
     if (WebPage *other = asker(); other != this) return other->ask(site, text, kind, fields);
-    if (silenced) {
+    const QString who = site.host().isEmpty() ? GetMsgText(3501) : shownSite(site);
+    if (!view->isVisible() && !silenced) tellBelow(view, who + ": " + text.left(200).simplified());
+    if (!view->isVisible() || silenced) {
         // One that asks without end gets nowhere, not even to the user's next address.
         if (!sinceSilenced.isValid() || sinceSilenced.hasExpired(2000)) notShown = 0, sinceSilenced.start();
         if (++notShown == 100) {
@@ -227,7 +231,7 @@ std::optional<QStringList> WebPage::ask(const QUrl &site, const QString &text, K
         return {};
     }
     QDialog box(view);
-    box.setWindowTitle(site.host().isEmpty() ? GetMsgText(3501) : shownSite(site));
+    box.setWindowTitle(who);
     auto *layout = new QFormLayout(&box);
     auto *words = new QLabel(shortened(text));
     words->setTextFormat(Qt::PlainText);

@@ -50,5 +50,6 @@ int main(int argc, char **argv) {
     const QSize screen = window.screen()->size();
     window.setGeometry(screen.width() - 640, screen.height() - 460, 640, 410);
     window.show();
+    window.raise();  // desktops put what isn't activated below the window in which one writes
     return QApplication::exec();
 }

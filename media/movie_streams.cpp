@@ -5,6 +5,7 @@
 
 #include "core/formats.h"
 #include "lang/texts.h"
+#include "mainwindow/hand.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
@@ -25,13 +26,14 @@ void KavettaM::GetMetaDataForMovieDownload() {
 // Whether there was one. The user has read the message when not.
 static bool findMovie(KavettaM &w, const QString &address, const QString &title, int notFound) {
     if (w.DownloadInProgress) return message(w, 3043), false;
+    const WhenDone whenDone(w);
     w.DownloadURL = address;
     w.DownloadTitle = title;  // for what is no web page but the film itself
     w.DownloadAudioOnly = false;
     w.GetMetaDataForMovieDownload();
     if (w.DownloadURL != "ERROR") return true;
     w.DownloadURL.clear();
-    message(w, notFound);
+    whenDone([&] { message(w, notFound); });
     return false;
 }
 
@@ -39,24 +41,23 @@ static bool findMovie(KavettaM &w, const QString &address, const QString &title,
 static void downloadMovie(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     QWidget *const page = gui.stabMovieStreams;
-    const QWidget *const front = gui.tabMainR->currentWidget();
     const QString address = w.DownloadURL, title = w.DownloadTitle;
     if (w.PreviewMode) w.TogglePreviewMode();
+    const WhenDone whenDone(w);
     const QString file = KVDownload::FromURL(w);
     w.DownloadURL.clear();
     if (file.isEmpty()) return;
-    if (GetFormatType(file).MimeType.startsWith("text/")) return QFile::remove(file), message(w, 2968);
-
-    const bool isShown = openObject(page) < 0 && gui.txtMovieStreamURL->text() == address;
-    QString name = isShown ? gui.txtMovieStreamName->text() : title;  // as the user calls it by now
-    if (name.isEmpty()) name = QUrl(address).fileName();
-    name.remove(".m3u8", Qt::CaseInsensitive);  // the list of its pieces
-    Object film;
-    storeArrived(w, file, name, [&] { film = Movie::SaveNewMovie(w, name, file, address); });
-    // Who went on elsewhere stays there.
-    const bool waited = gui.tabMainR->currentWidget() == front;
-    if ((waited || isShown) && follow(w, page, film.id) && waited) showPage(w, page);
-    tellSaved(w, name);
+    whenDone([&] {
+        if (GetFormatType(file).MimeType.startsWith("text/")) return QFile::remove(file), message(w, 2968);
+        const bool isShown = openObject(page) < 0 && gui.txtMovieStreamURL->text() == address;
+        QString name = isShown ? gui.txtMovieStreamName->text() : title;  // as the user calls it by now
+        if (name.isEmpty()) name = QUrl(address).fileName();
+        name.remove(".m3u8", Qt::CaseInsensitive);  // the list of its pieces
+        Object film;
+        storeArrived(w, file, name, [&] { film = Movie::SaveNewMovie(w, name, file, address); });
+        if ((isShown || !isByItself()) && follow(w, page, film.id)) showPage(w, page);
+        tellSaved(w, name);
+    });
 }
 
 void Movie::DownloadFromAddress(KavettaM &w, const QString &question, int notFound) {
@@ -74,9 +75,12 @@ void KavettaM::on_actionWebDownloadVideo_triggered(bool) {
     if (DownloadInProgress || !databaseIsOpen(*this)) return;
     const QWebEngineView *view = GetActiveWeb().second;
     const QString webPage = QString::fromLatin1(view->url().toEncoded());
+    const WhenDone whenDone(*this);
     if (!findMovie(*this, webPage, view->title(), 2968)) return;
-    showPage(*this, KVGui.stabMovieStreams);
-    Movie::ShowStream(*this, DownloadTitle, DownloadURL, webPage);
+    whenDone([&] {
+        showPage(*this, KVGui.stabMovieStreams);
+        Movie::ShowStream(*this, DownloadTitle, DownloadURL, webPage);
+    });
     downloadMovie(*this);
 }
 
@@ -84,11 +88,14 @@ void KavettaM::on_actionWebPlayMovieStream_triggered(bool) {
     if (DownloadInProgress) return;
     const QWebEngineView *shown = GetActiveWeb().second;
     const QString webPage = QString::fromLatin1(shown->url().toEncoded());
+    const WhenDone whenDone(*this);
     if (!findMovie(*this, webPage, shown->title(), 2968)) return;
     for (QWebEngineView *view : {KVGui.wkit1, KVGui.wkit2, KVGui.wkit3, KVGui.wkit4}) view->page()->setAudioMuted(true);
-    showPage(*this, KVGui.stabMovieStreams);
-    Movie::ShowStream(*this, DownloadTitle, DownloadURL, webPage);
-    Movie::PlayStream(*this, DownloadURL);
+    whenDone([&] {
+        showPage(*this, KVGui.stabMovieStreams);
+        Movie::ShowStream(*this, DownloadTitle, DownloadURL, webPage);
+        Movie::PlayStream(*this, DownloadURL);
+    });
 }
 
 void KavettaM::on_btnMovieDownload_clicked(bool) {
@@ -107,10 +114,12 @@ void KavettaM::on_btnMovieDownloadAudioOnly_clicked(bool) {
     const auto onlyNow = qScopeGuard([&] { DownloadAudioOnly = false; });
     DownloadAudioOnly = true;
     DownloadURL = DownloadPage.isEmpty() ? KVGui.txtMovieStreamURL->text() : DownloadPage;
+    const WhenDone whenDone(*this);
     GetMetaDataForMovieDownload();
     if (DownloadURL == "ERROR") {
         DownloadURL.clear();
-        return message(*this, 2962);
+        return whenDone([&] { message(*this, 2962); });
     }
-    KVDownload::Store(*this, KVDownload::FromURL(*this), name);
+    const QString file = KVDownload::FromURL(*this);
+    whenDone([&] { KVDownload::Store(*this, file, name); });
 }

@@ -5,6 +5,8 @@
 
 KavettaMP::KavettaMP(std::unique_ptr<MediaLibrary> player, const QString &VideoURL)
     : VLCPlayer(std::move(player)), VideoURL(VideoURL) {
+    // The next film of a list begins while the user writes somewhere.
+    setAttribute(Qt::WA_ShowWithoutActivating, qEnvironmentVariableIsSet("KAVETTAMP_IN_THE_BACK"));
     KVGui.setupUi(this);
     KVGui.menuBar->hide();
     KVGui.fraMovie->setAttribute(Qt::WA_NativeWindow);
@@ -72,8 +74,10 @@ void KavettaMP::ToggleViewOfPlayer() {
 }
 
 void KavettaMP::VLCCheckAndUpdate() {
+    const QPoint before = std::exchange(mouse, QCursor::pos());
+    const bool isUsed = mouse != before && frameGeometry().contains(mouse);  // a click would fall on what lies below
+    if (isUsed || !VLCPlayer->hasEnded()) flgDelayBeforeDelete = 0;
     if (!VLCPlayer->hasEnded()) {
-        flgDelayBeforeDelete = 0;
         if (!KVGui.hsPlayTime->isSliderDown()) KVGui.hsPlayTime->setValue(int(VLCPlayer->position() * 1000));
     } else if (++flgDelayBeforeDelete > 16) {
         close();

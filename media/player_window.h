@@ -40,5 +40,6 @@ private:
     QTimer VLCTimer;
     bool flgPaused = false;
     bool flgControlsAreShown = true;
-    int flgDelayBeforeDelete = 0;  // looks in a row that found nothing playing
+    int flgDelayBeforeDelete = 0;  // looks in a row that found nothing playing, and nobody at work here
+    QPoint mouse;                  // at the last look
 };

@@ -5,6 +5,7 @@
 
 #include "core/background.h"
 #include "core/paths.h"
+#include "mainwindow/hand.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
@@ -54,11 +55,13 @@ void playOutside(KavettaM &w, const QString &type, const QString &media) {
     // An address and the way through a proxy may hold a password, which anybody could read in the list of processes. So
     // variables tell them, and to this program alone.
     const auto forget = qScopeGuard([] {
-        for (const char *variable : {"KAVETTAMP_PROXY", "KAVETTAMP_MEDIA"}) qunsetenv(variable);
+        for (const char *variable : {"KAVETTAMP_PROXY", "KAVETTAMP_MEDIA", "KAVETTAMP_IN_THE_BACK"})
+            qunsetenv(variable);
     });
     qputenv("KAVETTAMP_MEDIA", media.toUtf8());
     qunsetenv("KAVETTAMP_PROXY");
     if (w.VLCProxy.size() > 1) qputenv("KAVETTAMP_PROXY", w.VLCProxy.trimmed().toUtf8());
+    isByItself() ? qputenv("KAVETTAMP_IN_THE_BACK", "yes") : qunsetenv("KAVETTAMP_IN_THE_BACK");
     const qint64 process = startBackground("KavettaMP", {});
     w.MoviesPlaying[process] = type == "movie" ? media : QString();
     w.NowPlayingType = type;

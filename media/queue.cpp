@@ -4,6 +4,7 @@
 
 #include "core/kinds.h"
 #include "lang/texts.h"
+#include "mainwindow/hand.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
@@ -71,8 +72,8 @@ void KavettaM::on_btnPlaylistPlay_clicked(bool) { on_btnTrackPlay_clicked(); }
 void KavettaM::on_btnPlaylistStop_clicked(bool) { stopPlaying(*this); }
 void KavettaM::on_btnPlaylistPause_clicked(bool) { setPaused(*this, true); }
 
-// Looks every two seconds whether the next entry's turn has come. The user does other things meanwhile: he is never
-// taken from his page, nor from what he writes. Only the pages of what plays follow it.
+// Looks every two seconds whether the next entry's turn has come. The user does other things meanwhile: only pages that
+// he doesn't see follow what plays.
 void KavettaM::PlayList() {
     if (::isPlaying(*this) || !Database::canBeRead(DBName)) return;  // then the next look does it
     PlayListTimer.stop();  // a message may be waiting for an answer
@@ -94,13 +95,14 @@ void KavettaM::PlayList() {
         address = QString::fromUtf8(bookmark.binData);
         play = Movie::PlayStream(*this, address);
     }
-    const bool inFront = KVGui.tabMainR->currentIndex() == tabMultiMedia;
-    const bool writing = inFront && focusWidget() && focusWidget()->testAttribute(Qt::WA_InputMethodEnabled);
-    if (play == Play::Begins && !writing) {
+    if (play == Play::Begins) {
         QWidget *page = kind == "Audio" ? KVGui.stabAudioTracks : KVGui.stabMovieStreams;
-        const bool follows = address.isEmpty() ? follow(*this, page, DBID) : Movie::ShowStream(*this, name, address);
-        const bool showsList = KVGui.stabMultiMedia->currentWidget() == KVGui.stabPlaylist;
-        if (follows && inFront && !showsList) showPage(*this, page);
+        // Who looks at another song there may be about to delete it.
+        if (!isByItself() || !page->isVisible())
+            address.isEmpty() ? follow(*this, page, DBID) : Movie::ShowStream(*this, name, address);
+        statusBar()->showMessage(GetMsgText(4452).replace("_Title_", name), 10000);
     }
-    if (play != Play::Refused) PlayListTimer.start();
+    if (play == Play::Refused && !isByItself()) return;
+    if (play == Play::Refused) messageHtml(*this, GetMsgHTML(4451).replace("_Title_", name.toHtmlEscaped()));
+    PlayListTimer.start();
 }

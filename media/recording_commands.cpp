@@ -3,6 +3,7 @@
 
 #include "core/formats.h"
 #include "lang/texts.h"
+#include "mainwindow/hand.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
@@ -64,14 +65,17 @@ void KavettaM::on_btnRecord_clicked(bool) {
                          [&] { storeTrack(*this, station > 0 ? station : int(Root::New), title, file); });
         } catch (const Failure &failure) {
             if (std::exchange(told, true)) return;
-            QTimer::singleShot(0, this, [=, this] { messageHtml(*this, failure.html); });
+            QTimer::singleShot(0, this, [=, this] { byItself(*this, [&] { throw failure; }); });
         }
     };
     connect(recording, &Recording::recorded, this, store);
+    const WhenDone whenDone(*this);
     connect(recording, &Recording::ended, this, [=, this](bool refused, const QString &fault) {
         end();
-        if (refused) messageHtml(*this, address.toHtmlEscaped() + GetMsgHTML(3044));
-        if (!fault.isEmpty()) messageHtml(*this, GetMsgHTML(3512).replace("_Reason_", fault.toHtmlEscaped()));
+        whenDone([&] {
+            if (refused) messageHtml(*this, address.toHtmlEscaped() + GetMsgHTML(3044));
+            if (!fault.isEmpty()) messageHtml(*this, GetMsgHTML(3512).replace("_Reason_", fault.toHtmlEscaped()));
+        });
     });
 }
 

@@ -260,10 +260,11 @@ void TIM::CreateNewTIM(KavettaM &w, const QDate &day) {
     if (!turnToNew(w, gui.stabTIMCreateEdit, ask, make)) return;
     enter(gui.dteTIMCurrentDateTime, QDateTime(day, now.time(), Qt::UTC));
     fillAgain(w, {Entry::TimeItem});
-    QTimer::singleShot(100, gui.dteTIMStarts, [start = gui.dteTIMStarts] {  // once the window is active again
-        start->setFocus();
-        start->setSelectedSection(QDateTimeEdit::HourSection);  // the next thing that a person knows
-    });
+    // The window gets the keyboard only later, and with the first one it gets, Qt would go on to the year.
+    QFocusEvent first(QEvent::FocusIn);
+    QCoreApplication::sendEvent(gui.dteTIMStarts, &first);
+    gui.dteTIMStarts->setFocus();
+    gui.dteTIMStarts->setSelectedSection(QDateTimeEdit::HourSection);  // the next thing that a person knows
 }
 
 // From another page, nobody sees which day is chosen.

@@ -3,6 +3,7 @@
 #include <QDateTime>
 #include <QDesktopWidget>
 #include <QDragEnterEvent>
+#include <QNetworkInterface>
 #include <QShortcut>
 
 #include "editor/clipboard_commands.h"
@@ -262,9 +263,15 @@ void followToday(KavettaM &w) {
     auto *look = new QTimer(&w);
     QObject::connect(look, &QTimer::timeout, &w, [&w, move, today = QDate::currentDate()]() mutable {
         const QDate before = std::exchange(today, QDate::currentDate());
-        if (today != before) guard(w, [&] { move(before, today); });
+        if (today != before) byItself(w, [&] { move(before, today); });
     });
     look->start(1000);
+}
+
+bool hasNetwork() {
+    const QList<QHostAddress> addresses = QNetworkInterface::allAddresses();
+    return std::any_of(addresses.begin(), addresses.end(),
+                       [](const QHostAddress &own) { return !own.isLoopback() && !own.isLinkLocal(); });
 }
 
 }  // namespace
@@ -316,9 +323,8 @@ KavettaM::KavettaM() {
     connect(KVGui.txtDocEditTitle, &QLineEdit::returnPressed, KVGui.txtDocEditor, qOverload<>(&QWidget::setFocus));
     for (QWidget *pane : std::initializer_list<QWidget *>{KVGui.tabMainL, KVGui.tabMainR})
         pane->setEnabled(false);  // until a database is open
-    // The menu bar shows when there turns out to be no network: most people never see the page jump.
-    for (QWidget *later :
-         std::initializer_list<QWidget *>{KVGui.mnuKavetta, KVGui.btnTest, KVGui.pbarKavetta, KVGui.lblRecording})
+    KVGui.mnuKavetta->setVisible(!hasNetwork());
+    for (QWidget *later : std::initializer_list<QWidget *>{KVGui.btnTest, KVGui.pbarKavetta, KVGui.lblRecording})
         later->hide();
     KVGui.txtDocViewer->setOpenExternalLinks(false);
 

@@ -62,6 +62,7 @@ private:
     void goOnline() {
         start();
         QTRY_VERIFY_WITH_TIMEOUT(w().InternetConnection, 15000);
+        gui().btnShowTabWeb->click();  // pages that nobody sees ask nothing
     }
     // As a click on a link to a file: the page doesn't change, the file is downloaded.
     void load(const QString &address) { gui().wkit1->load(QUrl("http://files.example/" + address)); }
@@ -146,10 +147,10 @@ void Web::theFirstAnswerHasAnEnd() {
     EndlessServer endless(answer);
     const auto back = withoutProxy();
     write("program/KavettaProxy.cfg", QString("kim,secret,127.0.0.1,%1").arg(endless.serverPort()).toUtf8());
-    DialogAnswers answers(isOnline ? QStringList() : QStringList{"ok"});
     start();
     if (isOnline) QTRY_VERIFY(w().InternetConnection);
-    if (!isOnline) QTRY_COMPARE(gui().stabWeb->tabText(0), QString("No Internet connection"));
+    if (!isOnline) QVERIFY(!notice().isEmpty());
+    QCOMPARE(gui().stabWeb->tabText(0) == "No Internet connection", !isOnline);
     QVERIFY(endless.asked.startsWith("GET http://"));
     QVERIFY(endless.asked.contains("\r\nProxy-Authorization: Basic " + QByteArray("kim:secret").toBase64()));
     QTest::qWait(500);
@@ -348,7 +349,7 @@ void Web::boxesWithoutEndAreSilenced_data() {
     QTest::newRow("alarms") << "setTimeout(() => { while (1) { alert('Alarm!'); confirm('Alarm?') } }, 100)";
     QTest::newRow("alarms at once")
         << "for (let i = 0; i < 50; ++i) alert('Alarm!'); setInterval(() => alert('More'), 50)";
-    QTest::newRow("logins") << "setInterval(() => fetch('closed/index.html?' + Math.random()), 100)";
+    QTest::newRow("logins") << "setInterval(() => fetch('closed/index.html?' + Math.random()), 1000)";
 }
 
 void Web::boxesWithoutEndAreSilenced() {

@@ -15,6 +15,7 @@
 #include "core/names.h"
 #include "core/paths.h"
 #include "lang/texts.h"
+#include "mainwindow/hand.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/saver.h"
@@ -241,18 +242,17 @@ void DownloadWait::check() const {
 
 // What `bring` has brought; empty when nothing came, and the user knows why.
 static QString tryToBring(KavettaM &w, const QString &address, const std::function<QString()> &bring) {
-    QString file;
-    guard(w, [&] {
-        try {
-            const QString brought = bring();
-            DownloadWait(w).waitUntilFree();
-            file = brought;
-        } catch (const Failure &failure) {
-            if (failure.html.isEmpty()) throw;
-            throw Failure(address.toHtmlEscaped() + failure.html, Failure::Html);
-        }
-    });
-    return file;
+    const WhenDone whenDone(w);
+    try {
+        const QString file = bring();
+        DownloadWait(w).waitUntilFree();
+        return file;
+    } catch (const Failure &failure) {
+        whenDone([&] {
+            if (!failure.html.isEmpty()) messageHtml(w, address.toHtmlEscaped() + failure.html);
+        });
+        return {};
+    }
 }
 
 QString KVDownload::FromURL(KavettaM &w) {
@@ -291,8 +291,9 @@ void KavettaM::WebDownloadSC(QWebEngineDownloadItem *DownloadMetaData) {
         if (!takes) return WebDownload(address, name);
         if (PreviewMode) TogglePreviewMode();
         const QString shown = QString::fromLatin1(address.toEncoded());
-        KVDownload::Store(*this, tryToBring(*this, shown, [&] { return wholeFile(*this, DownloadMetaData); }),
-                          FileSanatize(name));
+        const WhenDone whenDone(*this);
+        const QString file = tryToBring(*this, shown, [&] { return wholeFile(*this, DownloadMetaData); });
+        whenDone([&] { KVDownload::Store(*this, file, FileSanatize(name)); });
     };
     QTimer::singleShot(0, this, [=, this] { guard(*this, bring); });
 }
@@ -303,5 +304,7 @@ void KavettaM::WebDownload(const QUrl &address, const QString &suggestedName) {
     if (PreviewMode) TogglePreviewMode();
     DownloadURL = QString::fromLatin1(address.toEncoded());
     QString name = suggestedName.isEmpty() ? address.fileName() : suggestedName;
-    KVDownload::Store(*this, KVDownload::FromURL(*this), FileSanatize(name.remove(".m3u8", Qt::CaseInsensitive)));
+    const WhenDone whenDone(*this);
+    const QString file = KVDownload::FromURL(*this);
+    whenDone([&] { KVDownload::Store(*this, file, FileSanatize(name.remove(".m3u8", Qt::CaseInsensitive))); });
 }

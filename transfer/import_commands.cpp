@@ -10,6 +10,7 @@
 #include "core/paths.h"
 #include "encryption/encryption.h"
 #include "lang/texts.h"
+#include "mainwindow/hand.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
@@ -201,7 +202,7 @@ QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppe
             }
             if (progress) progress->setValue(ids.size());
         }
-        if (!ids.isEmpty()) KVGui.tvKavetta->goTo(KVTree::TreeViewNodeSearchByID(*this, ids.last()));
+        if (!ids.isEmpty() && !isByItself()) KVGui.tvKavetta->goTo(KVTree::TreeViewNodeSearchByID(*this, ids.last()));
     }
     for (const QString &package : packages) merge(*this, package);  // asks for its password
     import.tellRefused();

@@ -6,6 +6,7 @@
 #include <QWebEngineProfile>
 #include <QWebEngineSettings>
 
+#include "mainwindow/hand.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/web.h"
@@ -97,14 +98,13 @@ void InternetMgr::probeAtStart(KavettaM &w) {
     w.InternetConnection = false;
     askTheWeb(w, [&w, throughProxy](bool answers) {
         w.InternetConnection = answers;
-        guard(w, [&] {
+        byItself(w, [&] {
             if (answers) {
                 showEmptyPages(w);
                 const QNetworkProxy proxy = QNetworkProxy::applicationProxy();
                 if (proxy.type() == QNetworkProxy::Socks5Proxy && !proxy.user().isEmpty()) message(w, 4003);
                 return;
             }
-            w.KVGui.mnuKavetta->setVisible(!w.fullScreen);
             if (throughProxy) tellOffline(w);
         });
     });

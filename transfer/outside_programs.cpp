@@ -14,6 +14,7 @@
 #include "core/paths.h"
 #include "encryption/encryption.h"
 #include "lang/texts.h"
+#include "mainwindow/hand.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
@@ -70,9 +71,10 @@ void start(KavettaM &w, const QString &program, const QString &argument, const Q
     QObject::connect(process, finished, process, &QObject::deleteLater);
     if (program == "/usr/bin/xdg-open") {
         const QDeadlineTimer looking(10000);  // what ends later has been seen
-        QObject::connect(process, finished, &w, [=, &w](int result) {
+        QObject::connect(process, finished, &w, [=, &w, whenDone = WhenDone(w)](int result) {
             enum { NoProgram = 3, Failed = 4 };
-            if ((result == NoProgram || result == Failed) && !looking.hasExpired()) messageHtml(w, refusal);
+            if ((result == NoProgram || result == Failed) && !looking.hasExpired())
+                whenDone([&] { messageHtml(w, refusal); });
         });
     }
     process->start(program, {argument});

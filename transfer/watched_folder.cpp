@@ -20,6 +20,7 @@
 #include "core/runs.h"
 #include "encryption/encryption.h"
 #include "lang/texts.h"
+#include "mainwindow/hand.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
@@ -402,7 +403,7 @@ void recoverEdits(KavettaM &w) {
 }
 
 void KavettaM::CheckWatchDir() {
-    // An import selects its item in the tree: never under a question about another one, a menu or a drag.
+    // An import moves what stands in the tree: never under a question about an item, a menu or a drag.
     const bool inTheMiddle = QApplication::activeModalWidget() || QApplication::activePopupWidget() ||
                              QApplication::mouseButtons() != Qt::NoButton;
     if (!DBOpenWentFine || WatchDir.isEmpty() || inTheMiddle) return;
@@ -410,7 +411,7 @@ void KavettaM::CheckWatchDir() {
     look.storeEdits();
     if (!look.importNew())
         QTimer::singleShot(100, this, [this] {
-            if (WatchDirTimer.isActive()) CheckWatchDir();
+            if (WatchDirTimer.isActive()) byItself(*this, [this] { CheckWatchDir(); });
         });
     if (!look.problems.isEmpty()) messageHtml(*this, look.problems.join("<br><br>"));
 }

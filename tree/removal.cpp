@@ -127,6 +127,7 @@ static bool mayDelete(KavettaM &w, const QVector<Object> &branch, const QWidget 
     const QVector<Object> belongings = belongingsOf(db, branch);
     const QStringList others = othersIn(db, branch, belongings), texts = textsLeftWithGaps(w, db, branch, belongings);
     QStringList warnings;
+    if (w.SendMailStatTimer.isActive() && going.contains(w.RepositionID)) warnings << GetMsgHTML(4453);
     if (guestsComeTo(db, branch)) warnings << GetMsgHTML(4701);
     if (!others.isEmpty()) warnings << GetMsgHTML(3201) + firstLines(others);
     if (!texts.isEmpty()) warnings << GetMsgHTML(4250) + firstLines(texts);

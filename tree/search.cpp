@@ -10,6 +10,7 @@
 #include "core/names.h"
 #include "core/readable_text.h"
 #include "lang/texts.h"
+#include "mainwindow/hand.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "tree/tree.h"
@@ -258,10 +259,10 @@ void searchInTable(KavettaM &w, const TableSearch &search, const QString &target
     for (qint64 row = first; row <= last; row += size) parts.append({row, qMin(last, row + size - 1)});
 
     auto *running = new Running(w.KVGui.lstSearchFor);
-    const auto finish = [&w, &search, running] {
+    const auto finish = [&w, &search, running, whenDone = WhenDone(w)] {
         if (running->isCanceled()) return;
         running->deleteLater();
-        guard(w, [&] { showHits(w, search, running->future()); });
+        whenDone([&] { showHits(w, search, running->future()); });
     };
     running->setFuture(QtConcurrent::mapped(parts, PartSearch{w.DBName, &search, ReadableText(target)}));
     const QDeadlineTimer soon(150);  // most searches need less, and then nothing flickers

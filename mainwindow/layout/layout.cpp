@@ -96,6 +96,11 @@ void Ui_Kavetta::setupUi(QMainWindow *window) {
     new WayBack(fraHButtonBar, btnShowBars);
     QObject::connect(btnShowBars, &QToolButton::clicked, xbtnViewAll, &QPushButton::click);
 
+    // Nor do buttons below this one, which comes and goes.
+    QSizePolicy size = lblRecording->sizePolicy();
+    size.setRetainSizeWhenHidden(true);
+    lblRecording->setSizePolicy(size);
+
     // The line at the bottom is always there, and as high as what comes into it: nothing moves away from under a click.
     for (QWidget *later : std::initializer_list<QWidget *>{pbarKavetta, btnNotice})
         statusBar->addPermanentWidget(later);

@@ -1,0 +1,223 @@
+#include "core/kinds.h"
+#include "mail/accounts.h"
+#include "mail/mail_pages.h"
+#include "mainwindow/messages.h"
+#include "tests/window.h"
+#include "tree/objects.h"
+#include "tree/tree.h"
+
+// Whoever is quick, clicks twice or writes on gets what he saw, and nothing else.
+class Hand : public QObject, protected Program {
+    Q_OBJECT
+
+    // The window judges what is meant, so it gets the keys, and the clicks with the time that lies between them.
+    void type(const QString &words, QWidget *window = nullptr) {
+        for (const QChar letter : words) QTest::keyClick((window ? window : &w())->windowHandle(), letter.toLatin1());
+    }
+    void click(const QWidget *widget, int pause = 1000) {
+        QTest::lastMouseTimestamp += pause - QTest::mouseDoubleClickInterval;
+        QWidget *window = widget->window();
+        QTest::mouseClick(window->windowHandle(), Qt::LeftButton, {}, widget->mapTo(window, widget->rect().center()));
+    }
+    int addNote(const QString &name) {
+        Database file = db();
+        const Object note = addObject(file, Root::Documents, Entry::Note, name, {{"docData", name}});
+        showNew(w(), note, {});
+        return note.id;
+    }
+    void open(int DBID) {
+        gui().tvKavetta->goTo(gui().tvKavetta->find(DBID));
+        gui().actionEdit->trigger();
+    }
+    int count(const QString &table) { return db().value("select count(*) from " + table).toInt(); }
+
+private slots:
+    void init() { start(); }
+
+    void theSecondPressMeansWhatTheFirstOneMet_data() {
+        QTest::addColumn<QString>("button");
+        QTest::addColumn<int>("mails");
+        QTest::addColumn<int>("texts");  // beside the one that every database has
+        QTest::newRow("reply") << "btnEmailViewReply" << 2 << 2;
+        QTest::newRow("forward") << "btnEmailViewForward" << 2 << 2;
+        QTest::newRow("delete a mail") << "btnEmailViewDelete" << 0 << 2;
+        QTest::newRow("delete a text") << "btnDocumentEditDelete" << 1 << 1;
+        QTest::newRow("new") << "btnCreateNewDocument" << 1 << 3;
+    }
+
+    void theSecondPressMeansWhatTheFirstOneMet() {
+        QFETCH(QString, button);
+        QFETCH(int, mails);
+        QFETCH(int, texts);
+        Database file = db();
+        addAccount(file, "me@example.org");
+        restart();
+        const Object mail = addObject(
+            file, Root::Contacts, Entry::Email, "Lunch?",
+            {{"moMStatus", "R"}, {"moSubject", "Lunch?"}, {"moSendByID", "ann@example.org"}, {"moHTMLBody", "Today?"}});
+        showNew(w(), mail, {});
+        const int notes = count("DocObj");
+        addNote("Rome");
+        open(addNote("Oslo"));
+        if (button.contains("Email")) Mail::GetMailDataForView(w(), mail.id);
+
+        gui().txtEmailViewForward->setText("ben@example.org");
+
+        auto *pressed = w().findChild<QPushButton *>(button);
+        QVERIFY(pressed->isVisible());
+        {
+            DialogAnswers answers(button.contains("New") ? QStringList{"Plans"} : QStringList());
+            click(pressed);
+            click(pressed, 100);
+        }
+        QTRY_VERIFY(w().isActiveWindow());
+        type("a b");
+        QCOMPARE(count("MailObj"), mails);
+        QCOMPARE(count("DocObj") - notes, texts);
+        QVERIFY(!w().SendMailStatTimer.isActive());
+        if (mails == 2) QVERIFY(gui().txtEmailEditor->toPlainText().startsWith("a b"));
+        if (texts == 3) QVERIFY(gui().txtDocEditor->toPlainText().contains("a b"));
+    }
+
+    void aBoxThatGoesLeavesThePressBehindIt() {
+        open(addNote("Rome"));
+        gui().txtDocEditor->setPlainText(QString("one two three four five six seven eight nine ten\n").repeated(50));
+        QPoint place;
+        QTimer::singleShot(500, [&] {
+            const auto *box = qobject_cast<QMessageBox *>(QApplication::activeModalWidget());
+            const QAbstractButton *ok = box->button(QMessageBox::Ok);
+            place = ok->mapToGlobal(ok->rect().center());
+            click(ok);
+        });
+        ++DialogAnswers::alive;
+        message(w(), 3002);
+        --DialogAnswers::alive;
+        QTRY_VERIFY(w().isActiveWindow());
+        QCOMPARE(QApplication::widgetAt(place), gui().txtDocEditor->viewport());
+        QTest::lastMouseTimestamp += 100 - QTest::mouseDoubleClickInterval;
+        QTest::mouseClick(w().windowHandle(), Qt::LeftButton, {}, w().mapFromGlobal(place));
+        QVERIFY(!gui().txtDocEditor->textCursor().hasSelection());
+        QCOMPARE(gui().txtDocEditor->textCursor().position(), 0);
+    }
+
+    void whoWritesIsLeftAlone() {
+        Database file = db();
+        const Object mail = addObject(file, Root::Contacts, Entry::Email, "Lunch?", {{"moSubject", "Lunch?"}});
+        showNew(w(), mail, {});
+        QByteArray silence(
+            "RIFF\x24\x40\x1f\0WAVEfmt \x10\0\0\0\1\0\1\0\x40\x1f\0\0\x40\x1f\0\0\1\0\x08\0data\0\x40\x1f\0", 44);
+        silence += QByteArray(0x1f4000, '\x80');
+        const Object song = addObject(file, Root::Tracks, Entry::Track, "Song",
+                                      {{"toFormat", "audio/wav,wav,403,1"}, {"toData", silence}});
+        showNew(w(), song, {});
+        gui().tvKavetta->goTo(gui().tvKavetta->find(song.id));
+        gui().actionAddTrackToQueue->trigger();
+        open(addNote("Rome"));
+        gui().txtDocEditor->clear();
+        const QTreeWidgetItem *marked = gui().tvKavetta->currentItem();
+        const QWidget *page = shownPage(w());
+
+        const std::function<void()> comes[] = {
+            [&] {  // a refused recipient
+                w().RepositionID = mail.id;
+                file.run("update msgStatus set SendMail='OK!!: sent\nben@example.org'");
+                w().SendMailStatTimer.start(1);
+            },
+            [&] {  // a file from elsewhere
+                QFile saved(gui().txtOSEnvTmpDir->text() + "plan.txt");
+                QVERIFY(saved.open(QFile::WriteOnly) && saved.write("Plan") > 0);
+                w().WatchDirTimer.start(20);
+            },
+            [&] { w().PlayListTimer.start(1); }, [&] { gui().wkit1->setHtml("<script>alert('Alarm')</script>"); },
+            [&] {  // "Save" while another program writes, which changes the same text
+                Database other(database);
+                other.transaction([&] {
+                    other.run("update DocObj set docData='Others' where docDisplayName='Rome'");
+                    gui().btnSaveDoc->click();
+                });
+            }};
+        QString words;
+        for (const auto &come : comes) {
+            come();
+            for (int i = 0; i < 40; ++i) {
+                const QString next = i % 8 ? "a" : " ";
+                type(next);
+                words += next;
+                QTest::qWait(50);
+            }
+        }
+        QCOMPARE(gui().txtDocEditor->toPlainText(), words);
+        QCOMPARE(shownPage(w()), page);
+        QCOMPARE(w().focusWidget(), gui().txtDocEditor);
+        QCOMPARE(gui().tvKavetta->currentItem(), marked);
+        QVERIFY(!gui().tvKavetta->findItems("plan.txt", Qt::MatchRecursive).isEmpty());
+        QCOMPARE(w().NowPlayingTrack, song.id);
+        gui().lstPlaylist->clear();
+        const QString told = notice();
+        QVERIFY2(told.contains("ben@example.org") && told.contains("changed elsewhere"), qPrintable(told));
+    }
+
+    void aBoxIsAnsweredByWhoHasReadIt_data() {
+        QTest::addColumn<QString>("keys");
+        QTest::addColumn<int>("pause");
+        QTest::addColumn<bool>("answers");
+        QTest::newRow("a letter") << "y" << 500 << false;
+        QTest::newRow("a line of words") << "yes it is\r" << 500 << false;
+        QTest::newRow("Return at once") << "\r" << 0 << false;
+        QTest::newRow("Return that is held") << "held" << 500 << false;
+        QTest::newRow("Return") << "\r" << 500 << true;
+        QTest::newRow("Alt and a letter") << "alt" << 0 << true;
+    }
+
+    void aBoxIsAnsweredByWhoHasReadIt() {
+        QFETCH(QString, keys);
+        QFETCH(int, pause);
+        QFETCH(bool, answers);
+        bool isAnswered = false;
+        QTimer soon;
+        soon.callOnTimeout([&] {
+            QWidget *box = QApplication::activeModalWidget();
+            if (!box || !box->isActiveWindow()) return;
+            soon.stop();
+            QTest::qWait(pause);
+            QKeyEvent held(QEvent::KeyPress, Qt::Key_Return, {}, "\r", true);
+            if (keys == "held")
+                QCoreApplication::sendEvent(box->windowHandle(), &held);
+            else if (keys == "alt")
+                QTest::keyClick(box->windowHandle(), Qt::Key_Y, Qt::AltModifier);
+            else
+                type(keys, box);
+            isAnswered = !box->isVisible();
+            if (!isAnswered) static_cast<QDialog *>(box)->reject();
+        });
+        soon.start(5);
+        ++DialogAnswers::alive;
+        ask(w(), "Is it?");
+        --DialogAnswers::alive;
+        QCOMPARE(isAnswered, answers);
+    }
+
+    void aQuickHandIsNotSlowedDown() {
+        open(addNote("Rome"));
+        type("Ave");
+        click(gui().btnSaveDoc, 10);
+        QVERIFY(db().value("select docData from DocObj where docDisplayName='Rome'").toString().contains("Ave"));
+        const bool isBold = gui().btnBold->isChecked(), isItalic = gui().btnItalic->isChecked();
+        click(gui().btnBold);
+        click(gui().btnItalic, 100);
+        QCOMPARE(gui().btnBold->isChecked(), !isBold);
+        QCOMPARE(gui().btnItalic->isChecked(), !isItalic);
+
+        gui().tvKavetta->setFocus();
+        const int oslo = addNote("Oslo"), bern = addNote("Bern");
+        gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(oslo));
+        QTest::keyClick(w().windowHandle(), Qt::Key_Y, Qt::ControlModifier);
+        QTest::keyClick(w().windowHandle(), Qt::Key_Down);
+        QTest::qWait(200);
+        QVERIFY(!gui().tvKavetta->find(oslo));
+        QVERIFY(gui().tvKavetta->find(bern));
+    }
+};
+
+JOURNEY(Hand)
+#include "hand.moc"
