@@ -225,6 +225,7 @@ void WorkingDay::everythingStaysAsItWasLeft() {
     // A fair of five days, with a dinner on the fourth evening, comes a day later and ends two days earlier.
     const auto date = [](int day, int hour) { return QDateTime(QDate(2027, 3, day), QTime(hour, 0)); };
     const auto plan = [&](const QDateTime &starts, const QDateTime &ends) {
+        gui().txtTIMEditor->setFocus();  // nobody is typing a date, which would take the end along later
         gui().dteTIMStarts->setDateTime(starts);
         gui().dteTIMEnds->setDateTime(ends);
         gui().btnSaveTIM->click();
