@@ -377,8 +377,11 @@ std::optional<ChangedDays> saveTimeItem(Database &db, TimeItem &item, const Zone
         const int first = daysOf(db, item.timID).value(0);
         if (first == item.timID) return saveWithDays(db, *before, item, zone);
 
-        QVector<Object> renamed;
-        if (calledOff(item.timSubject, false) != calledOff(before->timSubject, false))  // one day can be called off
+        const Times old{before->starts, before->ends}, typed{item.starts, item.ends};
+        const bool hasSameDays = typed.first() == old.first() && typed.last() == old.last();
+        const bool isAlone = hasSameDays && (item.starts != before->starts || item.ends != before->ends);
+        QVector<Object> renamed;  // a dinner at the fair has its own hours, and its own name
+        if (!isAlone && calledOff(item.timSubject, false) != calledOff(before->timSubject, false))
             renamed = renameTimeItem(db, item.timID, item.timSubject);
         const TimeItem known = *readTimeItem(db, first, zone);
         TimeItem whole = known;
