@@ -14,6 +14,10 @@ namespace {
 
 const QByteArray magic = QByteArray::fromHex("d9d505f920a163d7");
 
+QString destroys(const QString &journal) {
+    return "\"" + journal + "\" belongs to another database and would destroy this one. Move it to another folder.";
+}
+
 // How often the file was changed
 quint32 changesIn(const QByteArray &firstPage) {
     return qFromBigEndian<quint32>(firstPage.leftJustified(28).constData() + 24);
@@ -39,8 +43,18 @@ bool fits(QFile &journal, QFile &database) {
         }
         part = (start + count * size + sectorSize - 1) / sectorSize * sectorSize;
     }
-    // Nobody makes the file smaller who hasn't come to its first page yet.
-    return database.size() >= qint64(pagesBefore) * pageSize;
+    // Nobody makes the file larger or smaller who hasn't come to its first page yet.
+    return !pageSize || database.size() == qint64(pagesBefore) * pageSize;
+}
+
+// SQLite takes the pages of such a log into any database, also into one that keeps none.
+void leaveLogOfAnother(const QFileInfo &database) {
+    const QString log = database.filePath() + "-wal", aside = database.path() + "/." + database.fileName() + ".wal";
+    const char keepsLog = 2;
+    QFile file(database.filePath());
+    if (!file.open(QFile::ReadOnly) || file.read(20).endsWith(keepsLog)) return;
+    QFile::remove(aside);  // nobody has asked for it since the last start
+    if (QFile::exists(log) && !QFile::rename(log, aside)) throw Failure(destroys(log));
 }
 
 }  // namespace
@@ -52,8 +66,9 @@ bool deletesOthers(const QString &journal) {
 }
 
 void leaveJournalOfAnother(const QString &database) {
-#ifdef Q_OS_UNIX
     const QFileInfo real(QFileInfo(database).canonicalFilePath());
+    leaveLogOfAnother(real);
+#ifdef Q_OS_UNIX
     const QString aside = real.path() + "/." + real.fileName() + ".journal";
     QFile file(database), journal(real.filePath() + "-journal");
     if (journal.size() == 0) return void(QFile::remove(aside));  // nobody has asked for it since the last start
@@ -66,10 +81,6 @@ void leaveJournalOfAnother(const QString &database) {
     all.l_len = 512;
     if (fcntl(file.handle(), F_SETLK, &all) != 0 || fits(journal, file)) return;
     QFile::remove(aside);
-    if (!journal.rename(aside))
-        throw Failure("\"" + journal.fileName() +
-                      "\" belongs to another database and would destroy this one. Move it to another folder.");
-#else
-    Q_UNUSED(database)
+    if (!journal.rename(aside)) throw Failure(destroys(journal.fileName()));
 #endif
 }

@@ -8,5 +8,5 @@ class QString;
 // stranger can have put such a journal there.
 bool deletesOthers(const QString &journal);
 // Comes before a database is opened for the first time. When a backup has taken the place of a file that was left half
-// written, that one's journal would destroy it: it goes out of the way.
+// written, that one's journal would destroy it: it goes out of the way. So does a log that isn't the database's own.
 void leaveJournalOfAnother(const QString &database);

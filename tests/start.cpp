@@ -15,15 +15,16 @@ class Start : public QObject, protected Program {
     static bool opens() { return std::unique_ptr<QMainWindow>(openKavetta(false)) != nullptr; }
 
     // Leaves the database as a program that was killed while it wrote a large table.
-    void killWhileWriting() {
+    const QString newTable =
+        "create table half as with recursive n(i) as (select 1 union all select i + 1 from n where i < 300) "
+        "select 1000 + i as i, zeroblob(5000) as bytes from n";
+    void killWhileWriting(const QString &sql) {
         const QString journal = database + "-journal", killed = database + ".killed";
         {
             Database writer(database);
             writer.command("pragma cache_size = 1");  // so that the half reaches the disk
             writer.command("begin immediate");
-            writer.command(
-                "create table half as with recursive n(i) as (select 1 union all select i + 1 from n where i < 300) "
-                "select randomblob(5000) from n");
+            writer.command(sql);
             QVERIFY(QFile::copy(database, killed) && QFile::copy(journal, killed + "-journal"));
         }
         QVERIFY(QFile::remove(database) && QFile::rename(killed, database));
@@ -276,10 +277,34 @@ private slots:
         QVERIFY(w().DBOpenWentFine);
     }
 
+    // One would cut the database to its first page, the other put its own pages there.
+    void whatLiesBesideItStaysOutOfIt() {
+        start();
+        quit();
+        const QString other = database + ".eve";
+        createDatabaseFromTemplate(other);
+        Database log(other);
+        log.command("pragma journal_mode = wal");
+        log.run("update TreeItems set tiDisplayName = 'Eve'");
+        const QByteArray onePage = QByteArray::fromHex("d9d505f920a163d70000000000000001000000010000020000001000");
+        writeFile(database + "-journal", onePage.leftJustified(512, '\0'));
+        QVERIFY(QFile::copy(other + "-wal", database + "-wal"));
+        restart();
+        QVERIFY(w().DBOpenWentFine);
+        QCOMPARE(db().value("select count(*) from TreeItems where tiDisplayName = 'Documents'"), QVariant(1));
+    }
+
     void opensWhatWasKilledWhileWriting() {
         start();
         quit();
-        killWhileWriting();
+        db().command(newTable);
+        killWhileWriting("update half set i = i + 1000");  // the file keeps its size
+        restart();
+        QVERIFY(w().DBOpenWentFine);
+        QCOMPARE(db().value("select min(i) from half"), QVariant(1001));
+        quit();
+        db().run("drop table half");
+        killWhileWriting(newTable);
         const QString folder = QFileInfo(database).path(), copy = folder + "/_tmpKV_AbCdEf",
                       own = folder + "/_tmpKV_5_a.py";
         for (const QString &file : {copy, own}) {
@@ -302,7 +327,7 @@ private slots:
         QVERIFY(QFile::copy(database, backup));
         db().command("pragma page_size = 16384");
         db().command("vacuum");
-        killWhileWriting();
+        killWhileWriting(newTable);
         QVERIFY(QFile::remove(database) && QFile::rename(backup, database));
         restart();
         QVERIFY(w().DBOpenWentFine);
