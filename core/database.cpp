@@ -15,6 +15,7 @@
 #include <QSqlRecord>
 #include <QThread>
 #include <atomic>
+#include <memory>
 
 #include "core/journal.h"
 #include "core/secrets.h"
@@ -316,6 +317,24 @@ void Database::distrust() {
         if (isEndless) throw Failure(unusable("its list of tables has no end"));
         throw;
     }
+}
+
+// The pages of a table can lead to the same ones again and again. SQLite looks for that by calling itself for each page
+// below another, and a stranger can hang them all below each other: this takes less room than they do.
+bool Database::isWhole(const QString &file) {
+    bool isWhole = false;
+    const auto look = [&] {
+        try {
+            isWhole = Database(file).value("pragma integrity_check(1)") == "ok";
+        } catch (const Failure &) {  // it is damaged in another way
+        }
+    };
+    const std::unique_ptr<QThread> thread(QThread::create(look));
+    const qint64 most = 1 << 30;  // more isn't to be had everywhere
+    thread->setStackSize(uint(qMin(QFileInfo(file).size(), most) + (8 << 20)));
+    thread->start();
+    thread->wait();
+    return isWhole;
 }
 
 QString Database::unusable(const QString &reason) const {

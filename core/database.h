@@ -79,6 +79,8 @@ public:
     // Comes first with a file that may be somebody else's, whatever is done with it. Throws when it holds anything but
     // plain tables and indexes: views, triggers and rules are programs, which run when it is read or written.
     void distrust();
+    // Whether its tables have an end and its indexes tell the truth. It takes a second for some gigabytes.
+    static bool isWhole(const QString &file);
 
     int run(const QString &sql, const Values &values = {});       // the number of rows changed
     void command(const QString &sql, const Values &values = {});  // pragma, vacuum, attach: in no transaction

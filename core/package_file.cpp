@@ -1,8 +1,6 @@
 #include "core/package_file.h"
 
 #include <QFileInfo>
-#include <QThread>
-#include <memory>
 
 #include "core/ids.h"
 #include "core/kinds.h"
@@ -38,23 +36,6 @@ void list(Database &db, const Moving &moving) {
 void attach(Database &db, const QString &file) {
     Database(file).distrust();
     db.command("attach :file as SourceDB", {{"file", file}});
-}
-
-// The pages of a table can lead to the same ones again and again. SQLite looks for that by calling itself for each page
-// below another, and a stranger can hang them all below each other: this takes less room than they do.
-bool hasEnd(const QString &file) {
-    bool hasEnd = false;
-    const auto look = [&] {
-        try {
-            hasEnd = Database(file).value("pragma quick_check(1)") == "ok";
-        } catch (const Failure &) {  // it is damaged in another way
-        }
-    };
-    const std::unique_ptr<QThread> thread(QThread::create(look));
-    thread->setStackSize(uint(QFileInfo(file).size() + (8 << 20)));
-    thread->start();
-    thread->wait();
-    return hasEnd;
 }
 
 // The folders where a file lay are nobody else's business. That it was made of the page above it, its path tells, too.
@@ -171,7 +152,7 @@ void copyObjects(Database &db, const Moving &moving, bool renumber) {
 QVector<TreeRow> readPackage(const QString &file) {
     Database db(file);
     db.distrust();
-    if (!hasEnd(file)) throw Failure("This package is damaged.");
+    if (!Database::isWhole(file)) throw Failure("This package is damaged.");
     if (!db.hasTable("TreeItems")) throw Failure("This is no package: it has no tree.");
     QVector<TreeRow> rows = readTree(db);
     for (TreeRow &row : rows) {

@@ -14,6 +14,7 @@
 #include "core/runs.h"
 #include "core/schema.h"
 #include "core/secrets.h"
+#include "core/trust.h"
 #include "editor/dont_forget.h"
 #include "editor/styles.h"
 #include "lang/texts.h"
@@ -134,6 +135,20 @@ static bool confirmMarked(KavettaM &w, Database &db) {
     return prompt(w, GetMsgHTML(3149)) == QString("YES");
 }
 
+// SQLite believes an index. One that a stranger has prepared could tell that what is stored later belongs to the user's
+// mails, and they would take it along. So a file that is new here is looked through once.
+static bool confirmNew(KavettaM &w, Database &db) {
+    const QFileInfo file(QFileInfo(w.DBName).canonicalFilePath());
+    const QString place = file.filePath() + ' ' + QString::number(file.birthTime().toMSecsSinceEpoch());
+    if (isTrusted(db, "File", place)) return true;
+    if (!Database::isWhole(w.DBName) && !askToOpen(w, 4706, file.fileName())) return false;
+    try {
+        trustSetting(db, "File", place);
+    } catch (const Failure &) {  // the next start looks again
+    }
+    return true;
+}
+
 static void readContents(KavettaM &w) {
     DB::ReadInTreeWidget(w);
     TagMngr::ReadInTags(w);
@@ -170,6 +185,7 @@ static DB::Opening openChosen(KavettaM &w) {
             w.DBName = noDatabase;
             return DB::Opening::EndProgram;
         }
+        if (!confirmNew(w, db)) return DB::Opening::Cancelled;
         raiseCounter(db);
         readSettings(w, db);
         if (!askDataPasswords(w, db)) return DB::Opening::Cancelled;

@@ -294,6 +294,28 @@ private slots:
         QCOMPARE(db().value("select count(*) from TreeItems where tiDisplayName = 'Documents'"), QVariant(1));
     }
 
+    // All that the user stores would go out with his mails.
+    void anIndexThatLiesIsTold() {
+        const auto change = [&](const QString &sql) {
+            Database db(database);
+            db.command("pragma writable_schema = on");
+            db.run(sql);
+        };
+        start();
+        quit();
+        QVERIFY(QFile::remove(database));
+        createDatabaseFromTemplate(database);
+        change("create table own (owner integer, number integer, primary key (owner, number)) without rowid");
+        change("insert into own select binBelongsToID, rowid from binObj union select 1010, 2");
+        change(
+            "update sqlite_master set rootpage = (select rootpage from sqlite_master where name = 'own') "
+            "where name = 'idxBinBelongsTo'");
+        change("delete from sqlite_master where name = 'own'");
+        DialogAnswers answers({"no"});
+        restart();
+        QVERIFY(answers.said[0].contains("prepared") && !w().DBOpenWentFine);
+    }
+
     void opensWhatWasKilledWhileWriting() {
         start();
         quit();
