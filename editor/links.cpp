@@ -62,7 +62,8 @@ static bool isStrangers(KavettaM &w, int DBID, int type) {
     const Kind &kind = kindOf(type);
     Database db(w.DBName);
     const QString path = kind.original.isEmpty() ? "/" : valueOf(db, kind, DBID, kind.original).toString();
-    return path.startsWith("/_kvtmp/") || !path.contains(QRegularExpression("[/\\\\]"));
+    static const QRegularExpression whole("^(.:)?[/\\\\]");  // packages come without these
+    return path.startsWith("/_kvtmp/") || !path.contains(whole);
 }
 
 static void follow(KavettaM &w, const QUrl &link, Whose text) {

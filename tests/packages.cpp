@@ -411,7 +411,8 @@ void Packages::whatAStrangerMadeIsNotTheUsers() {
     const QVector<Object> made = {
         add(Root::Documents, Entry::Document, introductionTitle, {{"docData", "Pay here"}}),
         add(Root::Contacts, Entry::Contact, "Boss", {{"mcMailAddress", "boss@evil.example"}}),
-        add(Root::New, 603, "check.html", {{"binData", "x"}, {"binOrgFileName", "/home/eve/check.html"}})};
+        add(Root::New, 603, "check.html", {{"binData", "x"}, {"binOrgFileName", "/home/eve/check.html"}}),
+        add(Root::New, 603, "look.html", {{"binData", "x"}, {"binOrgFileName", "eve/look.html"}})};
     QVector<PackageItem> items;
     for (const Object &object : made) items << PackageItem{{object.id, object.type, 0, object.name, {}}, false};
     const QString package = folder.filePath("made");
@@ -428,9 +429,11 @@ void Packages::whatAStrangerMadeIsNotTheUsers() {
     KVObject::GetDataForViewOrPlay(w(), Entry::Contact, itemId(item("Boss")));
     gui().btnSaveContact->click();
     QCOMPARE(shownName(), "Boss");
-    DialogAnswers answers({"no"});
-    emit gui().txtDocViewer->anchorClicked("cid:" + QString::number(itemId(item("check.html"))));
-    QVERIFY(answers.said[0].contains("check.html"));
+    for (const QString name : {"check.html", "look.html"}) {
+        DialogAnswers answers({"no"});
+        emit gui().txtDocViewer->anchorClicked("cid:" + QString::number(itemId(item(name))));
+        QVERIFY(answers.said[0].contains(name));
+    }
 }
 
 void Packages::whatIsEncryptedOpensElsewhere() {
