@@ -248,6 +248,11 @@ void raiseCounter(Database &db) {
         look("StyleMngr", "smID");
         db.run("update Kavetta set NextIDToUse = :next where NextIDToUse < :next or NextIDToUse > :highest",
                {{"next", last + 1}, {"highest", highest}});
+        // A stranger can store a file that belongs to the user's next mail, which would take it along.
+        for (const int type : {Entry::AnyFile, Entry::Track})
+            if (const Kind &kind = kindOf(type); db.hasTable(kind.table))
+                db.run(QString("update %1 set %2 = :new where %2 >= :next").arg(kind.table, kind.owner),
+                       {{"new", Root::New}, {"next", nextID(db)}});
     });
 }
 

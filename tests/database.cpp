@@ -73,6 +73,9 @@ private slots:
             const int before = db.value("select max(docID) from DocObj").toInt();
             QCOMPARE(add(db, Entry::Document, Root::Documents), before + 1);
         }
+        const int ofNextMail = add(db, Entry::AnyFile, 1'000'000);
+        raiseCounter(db);
+        QCOMPARE(valueOf(db, kindOf(Entry::AnyFile), ofNextMail, "binBelongsToID").toInt(), int(Root::New));
     }
 
     // Nor do they wait for who writes. Only a change raises the number by which others see it.
