@@ -22,6 +22,7 @@
 #include "mail/contact_page.h"
 #include "mail/mail_pages.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "mainwindow/saver.h"
@@ -141,7 +142,9 @@ static bool confirmNew(KavettaM &w, Database &db) {
     const QFileInfo file(QFileInfo(w.DBName).canonicalFilePath());
     const QString place = file.filePath() + ' ' + QString::number(file.birthTime().toMSecsSinceEpoch());
     if (isTrusted(db, "File", place)) return true;
-    if (!Database::isWhole(w.DBName) && !askToOpen(w, 4706, file.fileName())) return false;
+    bool isWhole = false;
+    LongWork(w).run([&] { isWhole = Database::isWhole(w.DBName); });
+    if (!isWhole && !askToOpen(w, 4706, file.fileName())) return false;
     try {
         trustSetting(db, "File", place);
     } catch (const Failure &) {  // the next start looks again
