@@ -1,8 +1,10 @@
 // Receives the mails of one account, in a program of its own that the window starts and watches through msgStatus.
 #include <QCryptographicHash>
+#include <QDir>
 #include <QElapsedTimer>
 #include <QFuture>
 #include <QProcess>
+#include <QScopeGuard>
 #include <QTemporaryDir>
 #include <QtConcurrent>
 
@@ -356,6 +358,8 @@ QString receive(const QString &DBName, Database &db, const QString &maID) {
 }  // namespace
 
 extern "C" Q_DECL_EXPORT void TryEmail(const QString &folder) {
+    // Nobody else may be left to do it, and a letter isn't to stay there.
+    const auto remove = qScopeGuard([&] { QDir(folder).removeRecursively(); });
     QFile mail(folder + "/mail");
     if (!mail.open(QFile::ReadOnly)) throw Failure(mail.errorString());
     const QString file = folder + "/mail.db";
