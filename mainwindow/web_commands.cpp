@@ -4,8 +4,10 @@
 #include <QDesktopServices>
 #include <QDir>
 #include <QDirIterator>
+#include <QDropEvent>
 #include <QJsonArray>
 #include <QJsonDocument>
+#include <QMimeData>
 #include <QRegularExpression>
 #include <QStatusBar>
 #include <QTemporaryDir>
@@ -73,7 +75,25 @@ static void limitStored(KavettaM &w) {
     w.statusBar()->showMessage("The web pages were closed, as they had stored too much on this computer.", 20000);
 }
 
+// A page says itself what is dragged out of it: it could be any file of the user's, which then goes out with a mail.
+class PageDrags : public QObject {
+public:
+    using QObject::QObject;
+    bool eventFilter(QObject *, QEvent *event) override {
+        if (event->type() != QEvent::DragEnter && event->type() != QEvent::DragMove && event->type() != QEvent::Drop)
+            return false;
+        auto *drag = static_cast<QDropEvent *>(event);
+        const QList<QUrl> urls = drag->mimeData()->urls();
+        const auto isOnTheWeb = [](const QUrl &url) { return isWebAddress(url) || url.scheme() == "data"; };
+        if (!qobject_cast<QWebEngineView *>(drag->source()) || std::all_of(urls.begin(), urls.end(), isOnTheWeb))
+            return false;
+        drag->ignore();
+        return true;
+    }
+};
+
 void prepareWebViews(KavettaM &w) {
+    qApp->installEventFilter(new PageDrags(&w));
     const Ui_Kavetta &gui = w.KVGui;
     QWebEngineProfile *profile = QWebEngineProfile::defaultProfile();
     const QDir folder = folderOfPages(*profile);

@@ -1,6 +1,8 @@
 #include <sys/inotify.h>
 #include <unistd.h>
 
+#include <QDrag>
+#include <QDragEnterEvent>
 #include <QClipboard>
 #include <QImageWriter>
 #include <QTextBlock>
@@ -30,6 +32,7 @@ private slots:
     void comesIn_data();
     void comesIn();
     void longNamesAreCut();
+    void pagesDragNoFileOut();
     void textReadsNoFile();
     void textKeepsNobodyWaiting_data();
     void textKeepsNobodyWaiting();
@@ -163,6 +166,24 @@ void Hostile::longNamesAreCut() {
     DB::ReadInTreeWidget(w());
     QCOMPARE(gui().tvKavetta->find(page.id)->text(0), name.left(longestName));
     QVERIFY(clock() - begin < 2 * CLOCKS_PER_SEC);
+}
+
+void Hostile::pagesDragNoFileOut() {
+    start();
+    for (const auto &[address, isTaken] :
+         {std::pair("file:///etc/hostname", false), {"/etc/hostname", false}, {"https://example.org/a.png", true}}) {
+        auto *drag = new QDrag(gui().wkit1);
+        auto *data = new QMimeData;
+        data->setUrls({QUrl(address)});
+        drag->setMimeData(data);
+        QDragEnterEvent enter({5, 5}, Qt::CopyAction, data, Qt::LeftButton, Qt::NoModifier);
+        QTimer::singleShot(100, [&] {
+            QApplication::sendEvent(gui().txtSearchFor, &enter);
+            QDrag::cancel();
+        });
+        drag->exec(Qt::CopyAction);
+        QCOMPARE(enter.isAccepted(), isTaken);
+    }
 }
 
 void Hostile::textReadsNoFile() {
