@@ -106,7 +106,9 @@ QString fileName(const QString &name, const QString &ending) {
         base.chop(1);
         if (base.at(base.size() - 1).isHighSurrogate()) base.chop(1);
     }
-    return base + last;
+    // SQLite would bring what is in such a file into the database that lies beside it.
+    static const QRegularExpression ofDatabase("-(journal|wal|shm)$", QRegularExpression::CaseInsensitiveOption);
+    return QString(base + last).replace(ofDatabase, "_\\1");
 }
 
 QString freePath(const QString &folder, const QString &fileName) {

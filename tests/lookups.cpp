@@ -68,6 +68,7 @@ private slots:
             {".xsessionrc", "", "xsessionrc"},
             {"../../.profile", ".jpg", "_.._.profile.jpg"},
             {" .. ", ".txt", "Unnamed.txt"},
+            {"Notes.db-journal", ".bin", "Notes.db_journal"},
         };
         for (const auto &[name, ending, file] : cases) QCOMPARE(fileName(name, ending), file);
         QCOMPARE(fileName(QString(3'000'000, QChar(0xe4)) + ".html"), QString(100, QChar(0xe4)));
