@@ -301,7 +301,8 @@ void KavettaM::ReceiveMailStatus() {
 void KavettaM::on_btnSendEmail_clicked(bool) {
     QWidget *page = KVGui.stabEmailSend;
     if (openObject(page) < 0) return message(*this, 3002);
-    if (Mail::isOnItsWay(*this, openObject(page)) && !isChanged(*this, page)) return;  // the second click of two
+    if (Mail::isOnItsWay(*this, openObject(page)) && !isChanged(*this, page))
+        return page->setFocus();  // the second click of two
     if (KVGui.cbxEmailSender->count() == 0) return message(*this, 3003);
     if (KVGui.cbxEmailSender->currentIndex() < 0) return message(*this, 3250);
     for (QLineEdit *people : {KVGui.txtEmailSendTo, KVGui.txtEmailSendCc})

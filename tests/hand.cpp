@@ -79,6 +79,24 @@ private slots:
         if (texts == 3) QVERIFY(gui().txtDocEditor->toPlainText().contains("a b"));
     }
 
+    void noButtonTakesTheNextKey() {
+        const auto isOnButton = [&] { return qobject_cast<QAbstractButton *>(w().focusWidget()) != nullptr; };
+        open(addNote("Rome"));
+        QCOMPARE(w().focusWidget(), gui().txtDocEditor);
+        click(gui().btnShowTabContacts);
+        QVERIFY(!isOnButton());
+
+        Database file = db();
+        const Object mail = addObject(file, Root::Contacts, Entry::Email, "Lunch?", {{"moSubject", "Lunch?"}});
+        showNew(w(), mail, {});
+        open(mail.id);
+        w().RepositionID = mail.id;  // as after the first click of two
+        w().SendMailStatTimer.start(60000);
+        click(gui().btnSendEmail);
+        QVERIFY(!isOnButton());
+        w().SendMailStatTimer.stop();
+    }
+
     void aBoxThatGoesLeavesThePressBehindIt() {
         open(addNote("Rome"));
         gui().txtDocEditor->setPlainText(QString("one two three four five six seven eight nine ten\n").repeated(50));

@@ -49,6 +49,13 @@ void Ui_Kavetta::setupUi(QMainWindow *window) {
         if (page >= 0) pageButtons[page]->setChecked(true);
     });
 
+    // Qt gives the keyboard to a button of the page that comes, and the next space would press it.
+    for (const QTabWidget *tabs : QList<QTabWidget *>{tabMainR} + tabMainR->findChildren<QTabWidget *>())
+        QObject::connect(tabs, &QTabWidget::currentChanged, tabs, [tabs] {
+            QWidget *page = tabs->currentWidget(), *focus = tabs->window()->focusWidget();
+            if (page && page->isAncestorOf(focus) && qobject_cast<QAbstractButton *>(focus)) page->setFocus();
+        });
+
     for (auto *button : window->findChildren<QPushButton *>()) button->setAutoDefault(true);  // Return presses it, too
 
     // People who were chosen. Without any, the list would only ask what it is for.
