@@ -135,6 +135,23 @@ QVector<Day> furtherDays(Database &db, const TimeItem &item, const Times &times,
     return days;
 }
 
+// Earlier versions ended an item on its first day, though it had further ones: how many these are, without those that
+// the user has changed or moved.
+int daysBehindFirst(Database &db, int DBID) {
+    const QVector<Row> days = db.rows(
+        "select distinct day.timStartDate from TIMObj as item cross join TIMObj as day on day.timProjectID=item.timID "
+        "where item.timID=:DBID and item.timProjectID=item.timID and item.timEndDate=item.timStartDate and "
+        "item.timUID like :own and item.timTZ not like '%,%,%' and day.timStartDate>=item.timStartDate and "
+        "(day.timStartTime, day.timEndTime, day.timLocation, day.timStatus, day.timHTMLBody)="
+        "(item.timStartTime, item.timEndTime, item.timLocation, item.timStatus, item.timHTMLBody) "
+        "order by day.timStartDate",
+        {{"DBID", DBID}, {"own", ownUID + '%'}});
+    const auto day = [&](int number) { return dateOf(days[number][0].toString()); };
+    int last = 0;
+    while (last + 1 < days.size() && day(last + 1) == day(0).addDays(last + 1)) ++last;
+    return last;
+}
+
 // An invitation's own calendar text is kept for the answers to it.
 void forgetWords(Database &db, int DBID) {
     const Values item = {{"DBID", DBID}};
@@ -251,6 +268,8 @@ std::optional<TimeItem> readTimeItem(Database &db, int DBID, const Zone &zone) {
             item.ends = times.ends;
             if (!times.isLocal) item.timTZ = text("timTZ");
         });
+    if (const int further = found ? daysBehindFirst(db, found->timID) : 0)
+        found->ends = zone.at(found->ends.date().addDays(further), found->ends.time());
     return found;
 }
 

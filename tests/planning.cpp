@@ -395,6 +395,31 @@ private slots:
         QCOMPARE(text(readTimeItem(db, 2000, berlin)->starts, "HH:mm"), "10:00");
     }
 
+    void daysOfEarlierVersionsAreOneItem() {
+        Database db(file);
+        for (const int day : {7, 8, 9, 20}) {
+            const QString date = QString("202403%1").arg(day, 2, 10, QChar('0'));
+            db.insert("TIMObj", {{"timID", 2000 + day},
+                                 {"timType", Entry::TimeItem},
+                                 {"timProjectID", 2007},
+                                 {"timUID", "KavettaTIM2024Jan04"},
+                                 {"timSubject", QString("2024 Mar %1, Trip").arg(day, 2, 10, QChar('0'))},
+                                 {"timTZ", "1,0"},
+                                 {"timStartDate", date},
+                                 {"timEndDate", date},
+                                 {"timStartTime", "0700"},
+                                 {"timEndTime", "1600"}});
+        }
+        const Zone berlin("Europe/Berlin", 1, 0);
+        TimeItem item = *readTimeItem(db, 2007, berlin);
+        QCOMPARE(text(item.ends, "MM-dd HH:mm"), "03-09 17:00");
+        item.starts = item.starts.addDays(3);
+        item.ends = item.ends.addDays(3);
+        QVERIFY(saveTimeItem(db, item, berlin)->added.isEmpty());
+        const QVector<Row> days = db.rows("select timStartDate from TIMObj order by timStartDate");
+        QCOMPARE(days, (QVector<Row>{{"20240310"}, {"20240311"}, {"20240312"}, {"20240320"}}));  // one was moved before
+    }
+
     void invitationsFromOutsideAreFoundOnAllTheirDays() {
         Database db(file);
         const auto add = [&](const char *start, const char *end, int day) {
