@@ -13,8 +13,13 @@ static void fail(const QString &why) {
     std::exit(1);
 }
 
-// The theme draws its icons anew for some sizes: the same size looks sharpest. Its drawings for 32 pixels and more
-// have colors, which tell the items of a long tree apart.
+static bool isPlain(const QString &drawing) {
+    QFile file(drawing);
+    return file.open(QIODevice::ReadOnly) && file.readAll().contains("ColorScheme-");
+}
+
+// The theme draws its icons anew for some sizes: the same size looks sharpest. Some of its drawings for 32 pixels and
+// more have colors, which tell the items of a long tree apart, but would stand out among plain buttons.
 static QString themeFile(const QDir &theme, const QString &name, int size, bool colored) {
     QList<int> drawn{size, 22, 16, 32, 48, 64};
     if (colored)
@@ -25,7 +30,7 @@ static QString themeFile(const QDir &theme, const QString &name, int size, bool 
         for (const char *kind :
              {"actions", "places", "mimetypes", "categories", "apps", "devices", "emblems", "status"}) {
             const QString file = theme.filePath(QString("%1/%2/%3.svg").arg(kind).arg(width).arg(name));
-            if (QFile::exists(file)) return file;
+            if (QFile::exists(file) && (colored || width < 32 || isPlain(file))) return file;
         }
     return {};
 }
