@@ -430,7 +430,7 @@ bool storeLastFiles(KavettaM &w) {
 }
 
 // What other programs have open, and with what they were started: many read a file and close it.
-static QByteArray filesOfOthers() {
+static QByteArray heldByOthers() {
     QByteArray files;
 #ifdef Q_OS_LINUX
     const QString own = QString::number(QCoreApplication::applicationPid());
@@ -450,7 +450,7 @@ QStringList openElsewhere() {
     static const QRegularExpression mark("^_tmpKV_(?!NowPlaying)([A-Z][A-Za-z]+_)?[0-9]+_");
     QStringList names, written = QDir(tmpDir()).entryList({"_tmpKV_*"}, QDir::Files).filter(mark);
     if (written.isEmpty()) return {};
-    const QByteArray open = filesOfOthers();
+    const QByteArray open = heldByOthers();
     for (const QString &name : qAsConst(written))
         if (open.contains(QFile::encodeName(name))) names << QString(name).remove(mark);
     names.removeDuplicates();
