@@ -252,8 +252,9 @@ void followToday(KavettaM &w) {
         const Ui_Kavetta &gui = w.KVGui;
         for (QCalendarWidget *calendar : {gui.calTIMEdit, gui.calTIMView})
             if (calendar->selectedDate() == before) calendar->setSelectedDate(today);
-        QVector<QDateTimeEdit *> dates = {gui.dteSearchInbox, gui.dteSearchOutbox, gui.dteTIMCurrentDateTime};
-        if (openObject(gui.stabTIMCreateEdit) <= 0) dates << gui.dteTIMStarts << gui.dteTIMEnds;
+        QVector<QDateTimeEdit *> dates = {gui.dteSearchInbox, gui.dteSearchOutbox};
+        if (openObject(gui.stabTIMCreateEdit) <= 0)
+            dates << gui.dteTIMStarts << gui.dteTIMEnds << gui.dteTIMCurrentDateTime;
         for (QDateTimeEdit *date : qAsConst(dates)) {
             const QSignalBlocker quiet(date);  // or the lists would show one day in place of the month
             if (date->date() == before) date->setDate(today);
