@@ -458,6 +458,13 @@ void endWithoutDay(Database &db, int DBID) {
         {{"first", first}, {"DBID", DBID}});
 }
 
+void tellApart(Database &db, TimeItem &day) {
+    const QString mark = '-' + QString::number(day.timID);
+    if (daysOf(db, day.timID).value(0) == day.timID || day.timUID.endsWith(mark)) return;
+    day.timUID += mark;
+    db.update("TIMObj", {"timID", day.timID}, {{"timUID", day.timUID}});
+}
+
 // An item whose further days have rows of their own stands on its first one.
 static const QString hasDays = "timID in (select timProjectID from TIMObj where timProjectID<>timID) as hasDays";
 static Times timesInCalendar(const QSqlQuery &row, const Zone &zone) {

@@ -41,6 +41,8 @@ std::optional<ChangedDays> saveTimeItem(Database &db, TimeItem &item, const Zone
 QVector<Object> renameTimeItem(Database &db, int DBID, const QString &subject);
 QVector<int> daysOf(Database &db, int DBID);  // the rows of all days of its item, that of the first in front
 void endWithoutDay(Database &db, int DBID);   // before this one is deleted
+// Before a further day goes to guests alone: under the UID of the whole it would take its place in their calendars.
+void tellApart(Database &db, TimeItem &day);
 
 // All days of an item that have its text get the encrypted one, or they would count as changed by hand. The calendar
 // text of an invitation tells no words any more.

@@ -113,8 +113,9 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
     if (item->ends < item->starts)
         throw Failure("This item ends before it starts, so no invitation was made. Correct the end, then try again.");
 
-    CalendarEvent event = eventOf(*item, method, sender);
     const bool answers = method == CalendarEvent::Reply;
+    if (!answers) tellApart(db, *item);
+    CalendarEvent event = eventOf(*item, method, sender);
     if (item->timEntryType == "MeetingRequest" && !answers && !item->timToList.contains('@')) return message(w, 3004);
     if (answers) event.sequence = answeredChange(db, *item, zone);
     const QString place = Zone::locationIn(db);

@@ -5,6 +5,7 @@
 #include "core/zone.h"
 #include "mail/contacts.h"
 #include "mail/received.h"
+#include "planning/time_page.h"
 #include "tests/window.h"
 #include "tree/objects.h"
 #include "tree/tree.h"
@@ -482,6 +483,28 @@ private slots:
         w().SendMailStatTimer.stop();
         QCOMPARE(drafts().count("Launch"), 4);
         QCOMPARE(drafts().count("Older"), 2);
+    }
+
+    void guestsOfOneDayKeepTheOthers() {
+        start();
+        addAccount("Ann", "ann@example.org");
+        restart();
+        create("Trade fair", QDate(2030, 1, 2));
+        gui().dteTIMEnds->setDate(QDate(2030, 1, 4));
+        gui().cbxTIMType->setCurrentIndex(3);
+        gui().txtTIMInvite->setText("Bob, bob@example.org");
+        gui().btnSendAndSaveTIM->click();
+        gui().btnSaveEmail->click();
+        TIM::ShowTIM(w(), db().value("select timID from TIMObj where timDay=3").toInt());
+        gui().btnSendAndSaveTIM->click();
+        QStringList sent;
+        for (const Row &mail : db().rows("select binData from binObj where binType=600 order by binID"))
+            sent << readCalendar(mail[0].toString(), Zone()).UID;
+        QCOMPARE(sent.size(), 2);
+        QVERIFY(sent[0] != sent[1]);
+        const QString invited = "select timDay from TIMObj where timUID=:UID order by timDay";
+        QCOMPARE(db().rows(invited, {{"UID", sent[0]}}), (QVector<Row>{{2}, {4}}));
+        QCOMPARE(db().rows(invited, {{"UID", sent[1]}}), (QVector<Row>{{3}}));
     }
 
     void aMeetingAtNightIsTheSameInstantForEverybody() {
