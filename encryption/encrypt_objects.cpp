@@ -383,7 +383,7 @@ void KavettaM::on_btnKVSaveEncryptionPasswords_clicked(bool) {
     Database db(DBName);
     saveSettings(db, "KVEncryption",
                  {{"PasswdPrivate", passwordVerifier(own)}, {"PasswdPublic", passwordVerifier(shared)}});
-    PasswdPrivate = own;
-    PasswdPublic = shared;
+    PasswdsPrivateBefore << std::exchange(PasswdPrivate, own);
+    PasswdsOfOthers << std::exchange(PasswdPublic, shared);
     messageHtml(*this, GetMsgText(2979));
 }

@@ -18,7 +18,7 @@ namespace {
 QString lastThatFitted;  // comes first: a page and its pictures mostly have the same one, and each try takes a while
 
 QStringList known(const KavettaM &w) {
-    QStringList passwords = QStringList{w.PasswdPrivate, w.PasswdPublic} + w.PasswdsOfOthers;
+    QStringList passwords = QStringList{w.PasswdPrivate, w.PasswdPublic} + w.PasswdsPrivateBefore + w.PasswdsOfOthers;
     passwords.removeAll(noPassword);
     passwords.removeDuplicates();
     if (passwords.removeOne(lastThatFitted)) passwords.prepend(lastThatFitted);
@@ -78,8 +78,8 @@ std::optional<GnuPG::Opened> Decrypt::openMessage(KavettaM &w, const QByteArray 
             const auto entered = prompt(w, question, {}, {400, 100}, QLineEdit::Password, GetMsgText(3054));
             if (!entered) return {};
             const BusyCursor busy;
-            opened = decrypt({*entered});
-            if (opened) w.PasswdsOfOthers << *entered;
+            opened = decrypt({*entered, entered->trimmed()});  // the user's own were saved without blanks around them
+            if (opened) w.PasswdsOfOthers << opened->password;
         }
         if (opened) lastThatFitted = opened->password;
         return opened;
@@ -90,7 +90,8 @@ std::optional<GnuPG::Opened> Decrypt::openMessage(KavettaM &w, const QByteArray 
 }
 
 bool Encrypt::isPrivate(const KavettaM &w, const QString &password) {
-    return hasPassword(w.PasswdPrivate) && password == w.PasswdPrivate && password != w.PasswdPublic;
+    const bool isOwn = password == w.PasswdPrivate || w.PasswdsPrivateBefore.contains(password);
+    return isOwn && hasPassword(password) && password != w.PasswdPublic;
 }
 
 QString Encrypt::passwordOf(KavettaM &w, const QByteArray &stored) {

@@ -50,7 +50,8 @@ struct MainState {
     QStringList FontReplacements;  // pieces of the stored list, as they are
     QString PasswdPublic = noPassword;
     QString PasswdPrivate = noPassword;
-    QStringList PasswdsOfOthers;  // those that the user has entered for what he got
+    QStringList PasswdsOfOthers;       // those that the user has entered for what he got
+    QStringList PasswdsPrivateBefore;  // what they lock keeps them when he sets a new one
     bool MergeDBs = false;
     QString PackageDB;  // plain copy of the stored package that is open on its page; empty for none
 

@@ -82,6 +82,7 @@ static void fillSelectors(const Ui_Kavetta &gui) {
 static bool askDataPasswords(KavettaM &w, Database &db) {
     w.PasswdPrivate = noPassword;
     w.PasswdsOfOthers.clear();
+    w.PasswdsPrivateBefore.clear();
     if (!db.hasTable("KVEncryption")) return true;
     const Row verifiers = db.row("select * from KVEncryption");
     struct Question {
@@ -93,11 +94,15 @@ static bool askDataPasswords(KavettaM &w, Database &db) {
           Question{verifiers["PasswdPublic"].toString(), GetMsgHTML(3161), GetMsgHTML(3011), w.PasswdPublic}}) {
         if (!isVerifier(question.verifier)) continue;
         question.password = noPassword;
-        auto typed = prompt(w, question.label, {}, {400, 100}, QLineEdit::Password);
-        while (typed && !typed->isEmpty() && !passwordMatches(*typed, question.verifier))
-            typed = prompt(w, question.mismatch, {}, {400, 100}, QLineEdit::Password);
-        if (!typed) return false;
-        if (!typed->isEmpty()) question.password = *typed;  // otherwise what it locks stays closed
+        for (QString label = question.label;; label = question.mismatch) {
+            const auto typed = prompt(w, label, {}, {400, 100}, QLineEdit::Password);
+            if (!typed) return false;
+            const QString password = typed->trimmed();  // as it was saved
+            if (password.isEmpty()) break;              // what it locks stays closed
+            if (!passwordMatches(password, question.verifier)) continue;
+            question.password = password;
+            break;
+        }
     }
     return true;
 }

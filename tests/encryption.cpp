@@ -61,10 +61,10 @@ private:
         const QByteArray value = db().value(sql, {{"id", DBID}}).toByteArray();
         return Encrypt::isEncrypted(value) ? Decrypt::DecryptData(w(), value).value_or("closed") : "in the clear";
     }
-    void setPasswords() {
+    void setPasswords(const QString &own = " my \"own\" \u4f60 ", const QString &shared = "ours") {
         DialogAnswers answers({"ok"});
-        gui().txtPasswdPrivate->setText(" my \"own\" \u4f60 ");
-        gui().txtPasswdPublic->setText("ours");
+        gui().txtPasswdPrivate->setText(own);
+        gui().txtPasswdPublic->setText(shared);
         gui().btnKVSaveEncryptionPasswords->click();
     }
 };
@@ -209,7 +209,7 @@ void Encryption::onlyThePasswordsOpenIt() {
     QCOMPARE(stored(), encrypted);
 
     {
-        DialogAnswers answers({"my \"own\" \u4f60", "ours"});
+        DialogAnswers answers({" my \"own\" \u4f60 ", "ours "});  // as he typed them
         restart();
     }
     QCOMPARE(read("select docData from DocObj where docID = :id", note), "<p>Treasure: 3 steps north</p>");
@@ -297,6 +297,7 @@ void Encryption::whatIsSavedAgainKeepsItsPassword() {
         const auto value = GnuPG::decrypt(stored.mid(Encrypt::mark.size()), {"ours"});
         return value ? value->plain : "closed";
     };
+    setPasswords("for what comes", "from now on");
     for (const auto &page : pages) {
         page.type == Entry::Email ? void(Mail::GetMailDataForEdit(w(), page.DBID, false))
                                   : KVObject::GetDataForViewOrPlay(w(), page.type, page.DBID);
@@ -450,6 +451,7 @@ void Encryption::whatCameLockedStaysLocked() {
     setPasswords();
     addBranch();
     const QByteArray stolen = Encrypt::EncryptData("Dear diary", w().PasswdPrivate);
+    setPasswords("a new one");
     const int file = add(604, {{"binBelongsToID", mail}, {"binSize", stolen.size()}, {"binData", stolen}}, mail);
     const auto data = [&] { return db().value("select binData from binObj where binID=:id", {{"id", file}}); };
     {
