@@ -251,7 +251,7 @@ static void store(KavettaM &w, const QImage &picture) {
                {"binSize", encoded.data().size()},
                {"binData", data}});
     if (item) item->setText(0, target.name);
-    showPictureAnew(w, DBID);
+    showPicturesAnew(w, {DBID});
 }
 
 void Image::ResizeApply(KavettaM &w) {

@@ -455,10 +455,13 @@ void showAnew(KavettaM &w) {
     }
 }
 
-void showPictureAnew(KavettaM &w, int DBID) {
-    for (const QTextEdit *page : w.findChildren<QTextEdit *>())
-        if (auto *text = qobject_cast<RichText *>(page->document()))
-            text->readAnew(QUrl("cid:" + QString::number(DBID)));
+void showPicturesAnew(KavettaM &w, const QSet<int> &pictures) {
+    const auto editors = w.findChildren<QTextEdit *>();
+    for (const int DBID : pictures) {
+        const QUrl picture("cid:" + QString::number(DBID));
+        for (const QTextEdit *page : editors)
+            if (auto *text = qobject_cast<RichText *>(page->document())) text->readAnew(picture);
+    }
 }
 
 void setOutdated(QWidget *page) { page->setProperty(notedVersion, {}); }

@@ -103,7 +103,7 @@ public:
 // After anything was stored elsewhere: pages take it in, and what the user has typed there stays. One that only shows
 // does so when somebody sees it.
 void showAnew(KavettaM &w);
-void showPictureAnew(KavettaM &w, int DBID);             // the same for the texts that show this one
+void showPicturesAnew(KavettaM &w, const QSet<int> &pictures);  // the same for the texts that show any of these
 void setOutdated(QWidget *page);                         // what it shows is stored nowhere, and goes the next time
 void watchForPages(KavettaM &w);                         // that come into sight
 void closePages(KavettaM &w, const QSet<int> &objects);  // these are gone; asks nothing

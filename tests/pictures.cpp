@@ -260,6 +260,11 @@ void PicturePages::manyComeIntoATextAtOnce() {
     QVERIFY2(points > 45'000'000 && points < 51'000'000, qPrintable(QString::number(points)));
     gui().txtDocEditor->undo();
     QCOMPARE(namedIn(text->toHtml()).size(), 0);
+    KVObject::Remove(w(), {{inText.last(), 0, 503, ""}});  // no text shows it
+    gui().txtDocEditor->redo();
+    text->waitForPictures();
+    QCOMPARE(shown(inText.last()).size(), missingPicture().size());
+    gui().txtDocEditor->undo();
 
     // In a long diary they leave the view where they land.
     QTextEdit &diary = *gui().txtDocEditor;

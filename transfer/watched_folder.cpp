@@ -156,7 +156,7 @@ void storeEdit(KavettaM &w, const QString &path) {
     db.update(kind->table, {kind->key, stored},
               {{kind->size, bytes.size()},
                {kind->data, isSecret ? Encrypt::EncryptData(bytes, Encrypt::passwordOf(w, before)) : bytes}});
-    showPictureAnew(w, stored);
+    showPicturesAnew(w, {stored});
 }
 
 // What the import has stored no longer waits, so it can go. A slow copy may have been stored half.

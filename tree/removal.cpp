@@ -58,6 +58,7 @@ void KVObject::Remove(KavettaM &w, const QVector<Object> &objects) {
     KVTree::RemoveTreeItems(w, going);
     TagMngr::ReadInTags(w);
     w.KVGui.lstSearchFor->clear();
+    showPicturesAnew(w, going);  // undoing brings one back into a text, which can't store it
     fillAgain(w, types);
 }
 
