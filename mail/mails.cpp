@@ -85,8 +85,8 @@ QVector<ListedMail> listMails(Database &db, const MailList &list) {
     const Values packed = {{"packed", cameInPackage}};
     const QString isOwn = " and moMsgID is not :packed and moMStatus=";
     if (list.box == MailList::Outbox)
-        return listed(db, list, "moID as id, moSubject as subject, moReceivedByID as address", "MailObj", "moDateSend",
-                      isOwn + "'S'", packed);
+        return listed(db, list, "moID as id, moSubject as subject, moReceivedByID as address, '' as name", "MailObj",
+                      "moDateSend", isOwn + "'S'", packed);
     const QString date = list.byDateOfSender ? "moDateSend" : "moDateReceived";
     const QString from =
                       "moID as id, iif(moSubject = '', moDisplayName, moSubject) as subject, moSendByID as address, "
