@@ -126,6 +126,7 @@ void RichText::clear() {
 
 void RichText::addPicture(const Picture &picture) {
     given[picture.name] = picture;
+    if (picture.name.scheme() == "cid") stored[picture.name] = picture.read;
     addResource(ImageResource, picture.name, {});  // in place of one that was missing
 }
 
@@ -190,7 +191,6 @@ void RichText::decode() {
     static QThreadPool threads;                                       // of their own: a search doesn't wait for them
     threads.setMaxThreadCount(qMin(4, QThread::idealThreadCount()));  // each with a program that needs memory
     for (const Picture &picture : std::exchange(lookedAt, {})) {
-        if (picture.name.scheme() == "cid") stored[picture.name] = picture.read;
         auto *ready = new QFutureWatcher<QImage>(this);
         connect(ready, &QFutureWatcherBase::finished, this, [=, this, name = picture.name] {
             show(name);

@@ -41,6 +41,7 @@ public:
     void addPicture(const Picture &picture);
     void readAnew(const QUrl &picture);  // which was changed where it is stored
     void waitForPictures();              // for whoever needs more than room for them
+    QList<QUrl> storedPictures() const { return stored.keys(); }  // also those that were deleted from the text
 
     // For paper and other programs: other HTML with the pictures of this text, all of them.
     std::unique_ptr<QTextDocument> copy(const QString &html);

@@ -177,6 +177,21 @@ void takePicturesIn(KavettaM &w, int DBID) {
     editor->setTextCursor(caret);
 }
 
+// What was deleted from the text is no attachment. It only hangs below the letter from now on.
+void letGo(Database &db, int DBID, const QSet<int> &deleted) {
+    for (const int picture : deleted)
+        db.run("update binObj set binBelongsToID=:images where binID=:picture and binBelongsToID=:DBID",
+               {{"images", Root::Images}, {"picture", picture}, {"DBID", DBID}});
+}
+
+QSet<int> deletedPictures(const Ui_Kavetta &gui) {
+    const auto &text = static_cast<const RichText &>(*gui.txtEmailEditor->document());
+    QSet<int> deleted;
+    for (const QUrl &picture : text.storedPictures()) deleted << picture.path().toInt();
+    for (const int shown : shownIn(text.toHtml())) deleted.remove(shown);
+    return deleted;
+}
+
 int save(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
     Database db(w.DBName);
@@ -187,11 +202,18 @@ int save(KavettaM &w, int DBID) {
     QString name = named(letter.subject);
     const QTreeWidgetItem *written = KVTree::TreeViewNodeSearchByID(w, DBID);
     if (isOwn && written && written->text(0).startsWith(unsentSign)) name = unsentSign + name;
+    const QSet<int> deleted = deletedPictures(gui);
     QVector<Copy> copies;
     QVector<Object> people;
     db.transaction([&] {
         const int owner = ownerAmong(db, w, readAddresses(letter.to), people);
-        if (!isOwn) return void(copies = writeCopy(gui, db, DBID, letter, name, besides(w, DBID)));
+        if (!isOwn) {
+            copies = writeCopy(gui, db, DBID, letter, name, besides(w, DBID));
+            for (const Copy &copy : qAsConst(copies))
+                if (deleted.contains(copy.original)) letGo(db, copies.first().id, {copy.id});
+            return;
+        }
+        letGo(db, DBID, deleted);
         letter.text.storeFiles();
         write(gui, db, DBID, letter, owner);
         db.update("MailObj", {"moID", DBID}, {{"moDisplayName", name}});

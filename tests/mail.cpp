@@ -461,7 +461,12 @@ void Mails::aStrangerSeesNoPictureOfTheUsers() {
     QVERIFY(db().value("select max(binDisplayName) from binObj where binID=(select max(binID) from binObj)")
                 .toString()
                 .startsWith("Hello "));
-    gui().txtEmailEditor->document()->setModified(false);
+    const auto pictures = [&] { return db().rows("select 1 from binObj where binBelongsToID=:id", {{"id", reply}}); };
+    gui().btnSaveEmail->click();
+    const int before = pictures().size();
+    gui().txtEmailEditor->textCursor().deletePreviousChar();
+    gui().btnSaveEmail->click();
+    QCOMPARE(pictures().size(), before - 1);  // its readers don't get what was deleted
 }
 
 void Mails::aMailIsAddedWithAllThatIsInIt() {
