@@ -125,6 +125,24 @@ void attachFiles(Database &db, int moID, const QVector<int> &shown, MimePart &ma
     }
 }
 
+// Most mail programs show no picture that stands in the page itself, as those of some web pages do.
+QString withPicturesBeside(const QString &html, QVector<MimePart> &pictures) {
+    static const QRegularExpression picture("(?<= src=\")data:image/([\\w.+-]+);base64,([^\"]*+)");
+    QString page;
+    int copied = 0;
+    for (auto found = picture.globalMatch(html); found.hasNext();) {
+        const QRegularExpressionMatch match = found.next();
+        const QString type = match.captured(1), name = QString("picture%1").arg(pictures.size() + 1);
+        const QByteArray data = QByteArray::fromPercentEncoding(match.capturedRef(2).toLatin1());
+        pictures << filePart("image/" + type, QByteArray::fromBase64(data), name + '.' + type.section('+', 0, 0),
+                             "inline")
+                        .add("Content-ID", '<' + name + '>');
+        page += html.midRef(copied, match.capturedStart() - copied) + "cid:" + name;
+        copied = match.capturedEnd();
+    }
+    return page + html.midRef(copied);
+}
+
 }  // namespace
 
 Outgoing composeMail(Database &db, int moID, const Account &account) {
@@ -136,7 +154,8 @@ Outgoing composeMail(Database &db, int moID, const Account &account) {
                      copies = readRecipients(row["moCcList"].toString(), true);
     const QString address = safeAddress(account.address);
     const QString sender = phrase(account.nickName, "?=") + '<' + address + '>';
-    const QString html = mailHtml(row["moHTMLBody"].toString());
+    QVector<MimePart> pictures;
+    const QString html = mailHtml(withPicturesBeside(row["moHTMLBody"].toString(), pictures));
 
     MimePart mail = multipart("mixed");
     mail.preamble = "KavettaMail";
@@ -150,6 +169,7 @@ Outgoing composeMail(Database &db, int moID, const Account &account) {
     MimePart texts = multipart("alternative");
     texts.parts << textPart("plain", row["moTextBody"].toString()) << textPart("html", html);
     mail.parts << texts;
+    mail.parts += pictures;
     attachFiles(db, moID, namedIn(html), mail);
     QStringList recipients = to.addresses + copies.addresses;
     recipients.removeDuplicates();

@@ -132,6 +132,7 @@ void Sending::arrivesWhole() {
     const QString subject = "Grüße aus Köln " + QString("ö").repeated(800), text = ".\nÜber\n.two";
     const QString images = "<img src=\"cid:2001\"><img src=\"cid:2001\"><img src=\"cid:9\">";
     const QString html = "<p style=\"-qt-block-indent:0; font-family:'Courier New'; font-size:small;\">Ü" + images +
+                         "<img src=\"data:image/png;base64," + png.toBase64() + "\">" +
                          "<b style=\"font-family:Arial\">keep; this</b></p>";
     setMail({{"moSubject", subject},
              {"moToList", "Bén Müller,Ben@example.org;Dr. (B) Ben,ben@example.org"},
@@ -150,10 +151,11 @@ void Sending::arrivesWhole() {
     QCOMPARE(mail["html"].toString(),
              "<p style=\"block-indent:0; font-family:Monospace, Menlo, Monaco, 'DejaVU Sans Mono', Courier; "
              "font-size:9pt;\">Ü" +
-                 images +
+                 images + "<img src=\"cid:picture1\">" +
                  "<b style=\"font-family:'DejaVu Sans', Verdana, 'Sans Serif', Sans-Serif\">keep; this</b></p>");
     const auto hex = [](const QByteArray &data) { return QString(data.toHex()); };
     const QJsonArray files{
+        QJsonArray{"image/png", "picture1.png", "inline", "<picture1>", hex(png)},
         QJsonArray{"application/pdf", "Prüfung 1.3.pdf", "attachment", "", hex(pdf)},
         QJsonArray{"text/calendar", "KavettaMeetingRequest.ics", "attachment", "", hex(invitation)},
         QJsonArray{"image/png", "Blüte \"rot\".png", "inline", "<2001>", hex(png)},
