@@ -41,7 +41,8 @@ public:
     void addPicture(const Picture &picture);
     void readAnew(const QUrl &picture);  // which was changed where it is stored
     void waitForPictures();              // for whoever needs more than room for them
-    QList<QUrl> storedPictures() const { return stored.keys(); }  // also those that were deleted from the text
+    // How to read them once more, also those that were deleted from the text
+    const QHash<QUrl, std::function<QByteArray()>> &storedPictures() const { return stored; }
 
     // For paper and other programs: other HTML with the pictures of this text, all of them.
     std::unique_ptr<QTextDocument> copy(const QString &html);
@@ -59,7 +60,7 @@ private:
     QHash<QUrl, Picture> given;  // until somebody looks at them
     QVector<Picture> lookedAt;   // until all are, which then share the memory
     QHash<QUrl, QFuture<QImage>> decoding;
-    QHash<QUrl, std::function<QByteArray()>> stored;  // how to read them once more
+    QHash<QUrl, std::function<QByteArray()>> stored;
     static constexpr int mostGrounds = 10;
     int groundsLeft = mostGrounds;
 

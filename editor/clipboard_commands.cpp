@@ -79,10 +79,11 @@ static bool isFile(const QMimeData &copied) {  // a file manager adds the addres
 bool pasteText(KavettaM &w, QTextEdit *editor, const QMimeData *copied) {
     if (isFile(*copied)) return false;
     if (copied->hasHtml() && editor->acceptRichText()) {
+        const auto own = CopiedText::fromHere(*copied);
+        const bool isOwn = own.has_value();
         // Browsers put a line break behind what they copy, which no other program shows.
-        const QString whole = copied->html().remove("<br class=\"Apple-interchange-newline\">");
+        const QString whole = isOwn ? *own : copied->html().remove("<br class=\"Apple-interchange-newline\">");
         // A stranger's page can name any picture of the user's, and a mail would take it along.
-        const bool isOwn = CopiedText::isFromHere(*copied);
         const QString html = isOwn ? whole : withoutObjects(withLists(whole), Pictures::Enclosed);
         QTextCursor caret = editor->textCursor();
         const auto piece = [&](const QString &html) {

@@ -187,7 +187,7 @@ void letGo(Database &db, int DBID, const QSet<int> &deleted) {
 QSet<int> deletedPictures(const Ui_Kavetta &gui) {
     const auto &text = static_cast<const RichText &>(*gui.txtEmailEditor->document());
     QSet<int> deleted;
-    for (const QUrl &picture : text.storedPictures()) deleted << picture.path().toInt();
+    for (const QUrl &picture : text.storedPictures().keys()) deleted << picture.path().toInt();
     for (const int shown : shownIn(text.toHtml())) deleted.remove(shown);
     return deleted;
 }

@@ -599,6 +599,7 @@ void Hostile::ownPicturesStayAtHome() {
         showHtml(gui().txtDocEditor, readPictures(w(), html));
         gui().txtDocEditor->selectAll();
         gui().txtDocEditor->copy();
+        QVERIFY(clipboard.mimeData()->html().contains(png.data().toBase64()));  // other programs get it, too
         editor->paste();
     }
     QCOMPARE(editor->toPlainText().startsWith("Look"), !way.contains("stored"));
