@@ -213,8 +213,8 @@ int save(KavettaM &w, int DBID) {
                 if (deleted.contains(copy.original)) letGo(db, copies.first().id, {copy.id});
             return;
         }
-        letGo(db, DBID, deleted);
         letter.text.storeFiles();
+        letGo(db, DBID, deleted);  // then: what was deleted from an encrypted letter is encrypted, too
         write(gui, db, DBID, letter, owner);
         db.update("MailObj", {"moID", DBID}, {{"moDisplayName", name}});
     });
