@@ -10,6 +10,7 @@
 #include "core/schema.h"
 #include "encryption/encryption.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
 #include "mainwindow/page_fields.h"
 #include "mainwindow/pages.h"
 #include "mainwindow/saver.h"
@@ -57,7 +58,7 @@ private:
         return state;
     }
 
-    // None when it is to be encrypted and can't be, which saving tells.
+    // None when it is to be encrypted and can't be, which the user knows.
     QString copyOf(const Page &page) const {
         const QString words = unsavedWords(w, page.widget);
         try {
@@ -82,8 +83,19 @@ void storeUnsavedText(KavettaM &w) {
     w.Saves->add(Saver::UnsavedText, {[all] { return all->state(); }, [all] { return all->copy(); }});
     const auto soon = [&w] { w.Saves->soon(Saver::UnsavedText); };  // or what was saved would come back, or be read
     QObject::connect(&w, &KavettaM::pageSettled, w.Saves, soon);
-    for (const Page &page : pages(w))
-        if (page.encrypt) QObject::connect(page.encrypt, &QCheckBox::toggled, w.Saves, soon);
+    for (const Page &page : pages(w)) {
+        if (!page.encrypt) continue;
+        QObject::connect(page.encrypt, &QCheckBox::toggled, w.Saves, soon);
+        // Without a password nothing could be kept of what he writes now, so he learns it before.
+        QObject::connect(page.encrypt, &QCheckBox::clicked, &w, [&w, page](bool isTicked) {
+            try {
+                if (isTicked) Encrypt::ifTicked(w, page, {});
+            } catch (const Failure &failure) {
+                page.encrypt->setChecked(false);
+                messageHtml(w, failure.html);
+            }
+        });
+    }
 }
 
 void bringBackUnsavedText(KavettaM &w) {

@@ -185,6 +185,13 @@ void Encryption::onlyThePasswordsOpenIt() {
         QVERIFY(answers.said[0].contains("needs your encryption passwords"));
         QVERIFY(answers.said[1].contains("Fill in both"));
     }
+    {
+        DialogAnswers answers({"ok"});
+        QVERIFY(turnTo(w(), gui().stabDocEdit, note));
+        gui().chkDocEditEncrypt->click();  // before he writes what a crash would take
+        QVERIFY(answers.said[0].contains("needs your encryption passwords"));
+        QVERIFY(!gui().chkDocEditEncrypt->isChecked());
+    }
     setPasswords();
     {
         DialogAnswers answers({"cancel", "discard", "ok"});

@@ -172,9 +172,9 @@ private slots:
         QTRY_VERIFY_WITH_TIMEOUT(kept().contains("Chapter one"), 20000);
         const QString crashed = database + ".crashed";
         QVERIFY(QFile::copy(database, crashed));
-        gui().chkDocEditEncrypt->click();
+        gui().chkDocEditEncrypt->setChecked(true);
         QTRY_COMPARE_WITH_TIMEOUT(kept(), QString(), 20000);  // without a password it can't be kept secret
-        gui().chkDocEditEncrypt->click();
+        gui().chkDocEditEncrypt->setChecked(false);
         QTRY_VERIFY_WITH_TIMEOUT(kept().contains("Chapter one"), 20000);
         discard();
         QCOMPARE(kept(), QString());
