@@ -7,6 +7,7 @@
 #include "core/pictures.h"
 #include "core/references.h"
 #include "core/richtext.h"
+#include "editor/edit.h"
 #include "editor/fitted_pictures.h"
 #include "editor/insert_images.h"
 #include "editor/pdf.h"
@@ -28,6 +29,7 @@ private slots:
     void comeBesideTheWords();
     void manyComeIntoATextAtOnce();
     void comeWithoutWhatHasGone();
+    void outliveTheTextThatTheyWereCutFrom();
     void standBelowWordsThatLeaveNoRoom();
     void fitThePage_data();
     void fitThePage();
@@ -280,6 +282,26 @@ void PicturePages::manyComeIntoATextAtOnce() {
 }
 
 // A mail run may take an item away while the user is asked about the picture.
+void PicturePages::outliveTheTextThatTheyWereCutFrom() {
+    start();
+    DialogAnswers answers({"Old", "yes", "New"});
+    gui().actionNewDocument->trigger();
+    const int old = openObject(gui().stabDocEdit);
+    gui().tvKavetta->clearSelection();
+    gui().tvKavetta->find(add("Photo", encoded(picture(60, 50))))->setSelected(true);
+    Edit::InsertImage(w());
+    gui().txtDocEditor->selectAll();
+    gui().txtDocEditor->cut();
+    gui().btnSaveDoc->click();
+    gui().tvKavetta->goTo(gui().tvKavetta->find(old));
+    gui().actionRemove->trigger();
+    gui().actionNewDocument->trigger();
+    gui().txtDocEditor->paste();
+    gui().btnSaveDoc->click();
+    const QString html = db().value("select docData from DocObj where docDisplayName='New'").toString();
+    QVERIFY2(html.contains("src=\"data:image/png"), qPrintable(html));
+}
+
 void PicturePages::comeWithoutWhatHasGone() {
     start();
     {

@@ -1,6 +1,10 @@
 #include "tree/removal.h"
 
+#include <QClipboard>
+#include <QGuiApplication>
+
 #include "core/belongings.h"
+#include "core/copied_text.h"
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/references.h"
@@ -142,6 +146,19 @@ static bool mayDelete(KavettaM &w, const QVector<Object> &branch, const QWidget 
     return askToDelete(w, warnings.join("<br><br>"));
 }
 
+// Who moves a text may delete the old one before he pastes. Then its pictures come with what he has cut.
+static void keepCopied(const QSet<int> &going) {
+    QClipboard &clipboard = *QGuiApplication::clipboard();
+    if (!clipboard.ownsClipboard()) return;
+    const QMimeData &copied = *clipboard.mimeData();
+    const QVector<int> shown = shownIn(CopiedText::fromHere(copied).value_or(""));
+    if (std::none_of(shown.begin(), shown.end(), [&](int picture) { return going.contains(picture); })) return;
+    auto *whole = new QMimeData;
+    whole->setHtml(copied.html());
+    whole->setText(copied.text());
+    clipboard.setMimeData(whole);
+}
+
 void KVObject::DeleteObj(KavettaM &w, const QWidget *askedOn) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
     const QTreeWidgetItem *item = tree.currentItem();
@@ -168,6 +185,7 @@ void KVObject::DeleteObj(KavettaM &w, const QWidget *askedOn) {
         Database db(w.DBName);
         endWithoutDay(db, DBID);
     }
+    keepCopied(going);
     Remove(w, branch);  // first: if it fails, all words are still there
     closePages(w, going);
     w.statusBar()->clearMessage();  // it may tell that this was saved
