@@ -332,10 +332,12 @@ bool Look::importFrom(const QString &folder, const QDeadlineTimer &time) {
         }
         isAll = last || (size < 100'000'000 && ready.size() + waiting < 1000 && !time.hasExpired());
     }
-    for (int next = 0; next < ready.size() && (next == 0 || !time.hasExpired()); next += 50) {
-        const QStringList some = ready.mid(next, 50);
+    for (int next = 0; next < ready.size() && (next == 0 || !time.hasExpired());) {
+        // One that the disk has no room for keeps no others out.
+        const QStringList some = ready.mid(next, w.FilesFromWatchDir[ready[next]].failed ? 1 : 50);
         store(some, [&] { importFiles(w, some); });
-        isAll &= next + 50 >= ready.size() || !time.hasExpired();
+        next += some.size();
+        isAll &= next >= ready.size() || !time.hasExpired();
     }
     return isAll || ready.isEmpty() || QFileInfo::exists(ready.first());
 }
@@ -425,7 +427,8 @@ bool storeLastFiles(KavettaM &w) {
     QStringList staying;  // the next start tries again
     for (const QString &name : filesOfOthers(tmpDir()))
         staying += QFileInfo(tmpDir() + name).isDir() ? filesIn(tmpDir() + name) : QStringList(tmpDir() + name);
-    if (!staying.isEmpty()) look.problems << aboutFiles(GetMsgHTML(3514), staying);
+    const QString names = aboutFiles(GetMsgHTML(3514), staying);
+    if (!names.isEmpty() && !look.problems.join("").contains(names)) look.problems << names;
     return look.problems.isEmpty() || endAllTheSame(w, look.problems.join("<br><br>"));
 }
 
