@@ -252,11 +252,10 @@ struct Customer {
     Address person;
     int DBID = -1;  // of his contact
 };
-// He may have another address by now, or be gone from the address book.
+// He may have another address by now, and somebody else his old one; or be gone from the address book.
 Customer customerOf(Database &db, const InvoiceRecord &invoice) {
-    const auto owner = isRoot(invoice.invBelongsToID) ? std::nullopt : readContact(db, invoice.invBelongsToID);
-    auto contact = GetContactByEmailAddress(db, invoice.invForMailID, owner ? owner->NickName : QString());
-    if (!contact) contact = owner;
+    auto contact = isRoot(invoice.invBelongsToID) ? std::nullopt : readContact(db, invoice.invBelongsToID);
+    if (!contact) contact = GetContactByEmailAddress(db, invoice.invForMailID);
     if (contact) return {{contact->NickName, contact->MailAddress}, contact->DBID};
     return {{invoice.invForMailID, invoice.invForMailID}};
 }
@@ -424,18 +423,17 @@ void Invoice::CreateNewInvoice(KavettaM &w) {
     if (!saveFirst(w, {openObject(gui.cbxCreateInvoiceFor)})) return;
     turnToNew(w, gui.stabInvoices, {}, [&](const QString &) {
         // The last customer stays. He may have moved.
-        const Address customer{gui.cbxCreateInvoiceFor->itemText(0),
-                               gui.cbxCreateInvoiceFor->itemData(0, TypeRole).toString()};
-        const QString address = wordsOf(Mail::postalAddress(w, customer)),
-                      before = gui.txtCreateInvoiceContactData->toPlainText();
         Database db(w.DBName);
+        const Customer customer = customerOf(db, readPage(gui));
+        const QString address = wordsOf(Mail::postalAddress(w, customer.person)),
+                      before = gui.txtCreateInvoiceContactData->toPlainText();
         const int place = placeForNew(w, Root::Invoices);
         const Object added = db.transaction([&] {
             const Object object = addInvoice(db, place);
             InvoiceRecord invoice = *readInvoice(db, object.id);
             startWithDefaults(w, db, invoice);
-            invoice.invForMailID = customer.address;
-            invoice.invBelongsToID = openObject(gui.cbxCreateInvoiceFor);
+            invoice.invForMailID = customer.person.address;
+            invoice.invBelongsToID = customer.DBID;
             invoice.invContactData = address.isEmpty() ? before : address;
             saveInvoice(db, invoice);
             return object;

@@ -284,6 +284,14 @@ private slots:
         QCOMPARE(customer(), "Carlo, Road of Carlo");
         QVERIFY(turnTo(w(), gui().stabInvoices, invoice));
         QCOMPARE(customer(), "Carlo, Road of Carlo");
+
+        // He gets an address of his own. The old one is hers now.
+        db().update("MailContacts", {"mcID", carlo}, {{"mcMailAddress", "carlo@example.org"}});
+        gui().btnCreateNewInvoice->click();
+        QCOMPARE(customer(), "Carlo, Road of Carlo");
+        QVERIFY(turnTo(w(), gui().stabInvoices, invoice));
+        QCOMPARE(customer(), "Carlo, Road of Carlo");
+        QCOMPARE(w().ComboBox2List(gui().cbxCreateInvoiceFor), "Carlo,carlo@example.org");
     }
 
     void theLastWordsOfTheTemplateCount() {
