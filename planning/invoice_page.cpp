@@ -56,11 +56,14 @@ std::optional<Question> questionAboutNumbers(const Ui_Kavetta &gui) {
 }
 
 // Of the whole invoice: the first thing that it lacks to be right. What was forgotten is paid by the one who wrote it:
-// a tax, and a line without price or units, which doesn't count.
+// a tax, and a line without price or units, which doesn't count. The customer would pay for unused lines in which the
+// usual price and units still stand.
 std::optional<Question> questionAbout(KavettaM &w) {
     if (const auto question = questionAboutNumbers(w.KVGui)) return question;
     Database db(w.DBName);
     const InvoiceDefaults usual = readInvoiceDefaults(db);  // they stand in unused lines, too
+    QLineEdit *unused = nullptr;
+    bool hasOther = false;
     for (const LineFields &line : lineFields(w.KVGui)) {
         const QString price = line.price->text(), units = line.units->text();
         const bool hasWords = !line.description->document()->isEmpty();
@@ -70,7 +73,13 @@ std::optional<Question> questionAbout(KavettaM &w) {
             return Question{line.price, GetMsgHTML(4506)};
         if (!price.isEmpty() && !units.isEmpty() && line.VAT->text().isEmpty())
             return Question{line.VAT, GetMsgHTML(4500)};
+        if (price.isEmpty() || units.isEmpty()) continue;
+        if (hasWords || price != usual.price || units != usual.units)
+            hasOther = true;
+        else if (!unused)
+            unused = line.units;
     }
+    if (unused && hasOther) return Question{unused, GetMsgHTML(4507)};
     return {};
 }
 

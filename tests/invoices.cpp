@@ -225,6 +225,24 @@ private slots:
         QCOMPARE(gui().txtCreateInvoiceTotal->text(), "37.50");
     }
 
+    void unusedLinesAreNotCharged() {
+        start();
+        Database file = db();
+        saveInvoiceDefaults(file, {.price = "80.00", .units = "1", .VAT = "0"});
+        gui().btnCreateNewInvoice->click();
+        gui().txtCreateInvoiceDesc_1->setPlainText("Banner");
+        {
+            DialogAnswers answers({"ok"});
+            gui().btnRecalcInvoice->click();
+            QCOMPARE(w().focusWidget(), gui().txtCreateInvoiceUnits_2);
+        }
+        for (QLineEdit *units :
+             {gui().txtCreateInvoiceUnits_2, gui().txtCreateInvoiceUnits_3, gui().txtCreateInvoiceUnits_4})
+            units->clear();
+        gui().btnRecalcInvoice->click();
+        QCOMPARE(gui().txtCreateInvoiceTotal->text(), "80.00");
+    }
+
     void aTemplateAloneIsNoInvoice() {
         start();
         Database file = db();
