@@ -166,10 +166,11 @@ void Mail::showSending(KavettaM &w, const MailRecord &mail) {
     w.KVGui.pbarEmailSendStatus->setVisible(mail.moID > 0 && mail.moID == w.RepositionID);
 }
 
-// An invoice that is being corrected is saved before its mail leaves, which then has the new one.
-static QSet<int> withInvoice(KavettaM &w, int mail) {
+// An invoice or an appointment that is being corrected is saved before its mail leaves, which then has the new one.
+static QSet<int> withWhatItBrings(KavettaM &w, int mail) {
     const QTreeWidgetItem *item = w.KVGui.tvKavetta->find(mail), *above = item ? item->parent() : nullptr;
-    return above && itemType(above) == Entry::Invoice ? QSet<int>{mail, itemId(above)} : QSet<int>{mail};
+    const bool brings = above && (itemType(above) == Entry::Invoice || itemType(above) == Entry::TimeItem);
+    return brings ? QSet<int>{mail, itemId(above)} : QSet<int>{mail};
 }
 
 void Mail::SendMail(KavettaM &w, int DBID) {
@@ -187,7 +188,7 @@ void Mail::SendMail(KavettaM &w, int DBID) {
     if (mayHaveArrived(db, DBID) && !ask(w, 4100)) return;
     if (!askPassword(w, *account, account->smtp)) return;
 
-    if (!saveFirst(w, withInvoice(w, DBID)) || !Encrypt::EncryptForOthers(w, DBID)) return;
+    if (!saveFirst(w, withWhatItBrings(w, DBID)) || !Encrypt::EncryptForOthers(w, DBID)) return;
     showAnew(w);
     const QString begins = "Preparing mail and possible attachments";
     setStatus(w, "SendMail", begins);

@@ -1,4 +1,6 @@
 // A time item goes to other people as an email with a calendar text, which their calendar programs read.
+#include <QRegularExpression>
+
 #include "core/ical.h"
 #include "core/richtext.h"
 #include "core/time_item.h"
@@ -14,10 +16,11 @@
 #include "mainwindow/saver.h"
 #include "planning/older_drafts.h"
 #include "planning/time_page.h"
+#include "tree/tree.h"
 
 namespace {
 
-QString startOf(const TimeItem &item) { return QLocale::c().toString(item.starts, "dd MMM yyyy, HH:mm"); }
+QString written(const QDateTime &start) { return QLocale::c().toString(start, "dd MMM yyyy, HH:mm"); }
 
 // What the item on the page tells others when it is sent. Whoever declines a meeting of his own calls it off.
 CalendarEvent::Method methodOf(const Ui_Kavetta &gui) {
@@ -91,7 +94,48 @@ bool isAsMade(const Row &mail, const Zone &zone) {
                        [&](const Address &person) { return invited.contains(person.address.toLower()); });
 }
 
+// Behind "When: " or "Where: ", in words or HTML
+void correct(QString &text, const QString &label, const QString &before, const QString &now) {
+    const QRegularExpression told(label + ": (?:</?(?:b|span)\\b[^>]*>)*(" + QRegularExpression::escape(before) + ')');
+    const QRegularExpressionMatch found = told.match(text);
+    if (found.hasMatch()) text.replace(found.capturedStart(1), before.size(), now);
+}
+
 }  // namespace
+
+void TIM::renewInvitations(KavettaM &w, int DBID) {
+    Database db(w.DBName);
+    const Zone zone = Zone::of(db);
+    auto item = readTimeItem(db, DBID, zone);
+    if (!item) return;
+    item->timSubject = calledOff(item->timSubject, false);
+    for (const Row &mail : unsentMails(w, DBID, calendarFile)) {
+        QString words = mail["moTextBody"].toString(), html = mail["moHTMLBody"].toString();
+        if (Encrypt::isEncrypted(mail["binData"].toByteArray()) || Encrypt::isEncrypted(html.toUtf8())) continue;
+        const CalendarEvent before = readCalendar(mail["binData"].toString(), zone);
+        if (before.method != CalendarEvent::Request) continue;
+        const Attendee sender = before.attendees.value(0);
+        CalendarEvent event = eventOf(*item, before.method, {sender.name, sender.address});
+        event.description = before.description;
+        for (QString *text : {&event.description, &words, &html}) {
+            const auto spelled = [&](const QString &said) { return text == &html ? said.toHtmlEscaped() : said; };
+            correct(*text, "When", written(before.start), written(event.start));
+            correct(*text, "Where", spelled(before.location), spelled(event.location));
+        }
+        const QByteArray calendar = calendarText(event).toUtf8();
+        db.update("binObj", {"binID", mail["binID"]}, {{"binData", calendar}, {"binSize", calendar.size()}});
+        Values changed = {{"moTextBody", words}, {"moHTMLBody", html}};
+        QVector<Address> invited;
+        for (const Attendee &person : before.attendees.mid(1)) invited << Address{person.name, person.address};
+        if (mail["moToList"] == writeAddresses(invited))
+            changed += {{"moToList", item->timToList}, {"moReceivedByID", item->timToList.section(';', 0, 0)}};
+        if (mail["moSubject"] == before.summary) {
+            changed += {{"moSubject", event.summary}, {"moDisplayName", event.summary}};
+            KVTree::TreeViewNodeSearchByID(w, mail["moID"].toInt())->setText(0, event.summary);
+        }
+        db.update("MailObj", {"moID", mail["moID"]}, changed);
+    }
+}
 
 void TIM::SendAndSaveTIM(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
@@ -122,16 +166,17 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
     // What is encrypted here is not for others. They learn when and where.
     const bool isSecret = gui.chkTIMEncrypt->isChecked();
     const QString body = isSecret ? QString() : gui.txtTIMEditor->toHtml();
-    event.description = "When: " + startOf(*item) + "\nWhere: " + item->timLocation + "\nTime zone: " + place + "\n\n" +
-                        (isSecret ? QString() : wordsOf(*gui.txtTIMEditor->document()));
+    event.description = "When: " + written(item->starts) + "\nWhere: " + item->timLocation + "\nTime zone: " + place +
+                        "\n\n" + (isSecret ? QString() : wordsOf(*gui.txtTIMEditor->document()));
 
     const QString news = newsOf(event);
     // Words that are added begin above, on a line of their own.
     const QString answer = news.isEmpty() ? news : "<b>" + news + " by " + sender.name.toHtmlEscaped() + "</b>";
-    const QString header = QString(
-                               "<br>%1<hr size=2 width=\"100%\" align=left><b>  When: </b>%2<br><b>  Where: </b>%3<br>"
-                               "<b>Time zone: </b>%4<hr size=2 width=\"100%\" align=left><br>")
-                               .arg(answer, startOf(*item), item->timLocation.toHtmlEscaped(), place.toHtmlEscaped());
+    const QString header =
+        QString(
+            "<br>%1<hr size=2 width=\"100%\" align=left><b>  When: </b>%2<br><b>  Where: </b>%3<br>"
+            "<b>Time zone: </b>%4<hr size=2 width=\"100%\" align=left><br>")
+            .arg(answer, written(item->starts), item->timLocation.toHtmlEscaped(), place.toHtmlEscaped());
     const int mail =
         Mail::CreateNewEmail(w, {.subject = (news.isEmpty() ? "" : news + ": ") + item->timSubject,
                                  .to = recipients(db, *item, event, sender),

@@ -4,6 +4,7 @@
 #include <QTimer>
 #include <chrono>
 
+#include "core/ical.h"
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/time_item.h"
@@ -17,6 +18,7 @@
 #include "mainwindow/kavettam.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "planning/older_drafts.h"
 #include "tree/objects.h"
 #include "tree/removal.h"
 #include "tree/tree.h"
@@ -122,6 +124,9 @@ void showDays(KavettaM &w, const ChangedDays &days) {
 
 int save(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
+    QSet<int> invitations;
+    for (const Row &mail : unsentMails(w, DBID, calendarFile)) invitations << mail["moID"].toInt();
+    if (!saveFirst(w, invitations)) return 0;
     const QDateTime now = QDateTime::currentDateTime();
     enter(gui.dteTIMCurrentDateTime, now);
     takeEndAlong(gui);
@@ -179,6 +184,7 @@ int save(KavettaM &w, int DBID) {
     shown->setText(0, item.timSubject);
     gui.tvKavetta->goTo(shown);
     showDays(w, days);
+    TIM::renewInvitations(w, item.timID);
     fillAgain(w, {Entry::TimeItem});
     return item.timID;
 }

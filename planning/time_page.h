@@ -12,7 +12,9 @@ namespace TIM {
 
 void CreateNewTIM(KavettaM &w, const QDate &day);  // asks for the name
 void ShowTIM(KavettaM &w, int DBID);
-void SendAndSaveTIM(KavettaM &w);         // and opens an email with the invitation, or with the answer to one
+void SendAndSaveTIM(KavettaM &w);  // and opens an email with the invitation, or with the answer to one
+// Those that haven't left yet say when and where the item is now. What the user has written there stays.
+void renewInvitations(KavettaM &w, int DBID);
 void nameSending(const Ui_Kavetta &gui);  // on its button: whether it invites, answers or calls off
 void connectPage(KavettaM &w);
 void changeZone(KavettaM &w);  // after another one was stored

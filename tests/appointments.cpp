@@ -507,6 +507,34 @@ private slots:
         QCOMPARE(db().rows(invited, {{"UID", sent[1]}}), (QVector<Row>{{3}}));
     }
 
+    void anUnsentInvitationSaysWhatHoldsNow() {
+        start();
+        addAccount("Ann", "ann@example.org");
+        restart();
+        create("Launch", QDate(2030, 1, 2));
+        gui().cbxTIMType->setCurrentIndex(3);
+        gui().txtTIMInvite->setText("Bob, bob@example.org");
+        gui().btnSendAndSaveTIM->click();
+        QTest::keyClicks(gui().txtEmailEditor, "Dear Bob");
+        gui().btnSaveEmail->click();
+
+        gui().dteTIMStarts->setDate(QDate(2030, 1, 9));
+        gui().txtTIMLocation->setText("Hall 5");
+        gui().txtTIMInvite->setText("Carl <carl@example.org>");
+        QTest::keyClick(gui().txtTIMInvite, Qt::Key_Return);
+        gui().btnSaveTIM->click();
+        const QString shown = gui().txtEmailEditor->toPlainText(),
+                      calendar = db().value("select binData from binObj where binType=600").toString();
+        QVERIFY2(
+            shown.contains("Dear Bob") && shown.contains("When: 09 Jan 2030, 08:00") && shown.contains("Where: Hall 5"),
+            qPrintable(shown));
+        QCOMPARE(gui().txtEmailSendSubject->text(), "2030 Jan 09, Launch");
+        QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "Bob,bob@example.org;Carl,carl@example.org");
+        QVERIFY2(calendar.contains("DTSTART:20300109T080000Z") && calendar.contains("LOCATION:Hall 5") &&
+                     calendar.contains("UID:KavettaTIM") && calendar.contains("When: 09 Jan 2030"),
+                 qPrintable(calendar));
+    }
+
     void aMeetingAtNightIsTheSameInstantForEverybody() {
         start();
         addAccount("Ann", "ann@example.org");
