@@ -88,10 +88,13 @@ private:
     bool isForWhatWasSeen(const QMouseEvent &press) {
         QWidget *under = QApplication::widgetAt(press.globalPos());
         const QStyleHints &hints = *QGuiApplication::styleHints();
-        const bool isSecond = press.timestamp() - time < ulong(hints.mouseDoubleClickInterval()) &&
-                              (press.globalPos() - place).manhattanLength() < hints.startDragDistance();
+        const ulong pause = press.timestamp() - time;
+        const int way = (press.globalPos() - place).manhattanLength();
         time = press.timestamp();  // the window may have been busy meanwhile
-        if (isSecond) return under == met && !once.contains(under);
+        if (pause < ulong(hints.mouseDoubleClickInterval()) && way < hints.startDragDistance())
+            return under == met && !once.contains(under);
+        // Who thinks that the first one did nothing clicks again a little later, and doesn't move the mouse.
+        if (pause < 1000 && way == 0 && met && under && met != under && met->window() == under->window()) return false;
         met = under;
         place = press.globalPos();
         return under != rows || rowsRest.hasExpired();

@@ -1,6 +1,7 @@
 #include "core/kinds.h"
 #include "mail/accounts.h"
 #include "mail/mail_pages.h"
+#include "mainwindow/hand.h"
 #include "mainwindow/messages.h"
 #include "tests/window.h"
 #include "tree/objects.h"
@@ -38,17 +39,20 @@ private slots:
         QTest::addColumn<QString>("button");
         QTest::addColumn<int>("mails");
         QTest::addColumn<int>("texts");  // beside the one that every database has
-        QTest::newRow("reply") << "btnEmailViewReply" << 2 << 2;
-        QTest::newRow("forward") << "btnEmailViewForward" << 2 << 2;
-        QTest::newRow("delete a mail") << "btnEmailViewDelete" << 0 << 2;
-        QTest::newRow("delete a text") << "btnDocumentEditDelete" << 1 << 1;
-        QTest::newRow("new") << "btnCreateNewDocument" << 1 << 3;
+        QTest::addColumn<int>("pause");
+        QTest::newRow("reply") << "btnEmailViewReply" << 2 << 2 << 100;
+        QTest::newRow("reply, once more") << "btnEmailViewReply" << 2 << 2 << 700;
+        QTest::newRow("forward") << "btnEmailViewForward" << 2 << 2 << 100;
+        QTest::newRow("delete a mail") << "btnEmailViewDelete" << 0 << 2 << 100;
+        QTest::newRow("delete a text") << "btnDocumentEditDelete" << 1 << 1 << 100;
+        QTest::newRow("new") << "btnCreateNewDocument" << 1 << 3 << 100;
     }
 
     void theSecondPressMeansWhatTheFirstOneMet() {
         QFETCH(QString, button);
         QFETCH(int, mails);
         QFETCH(int, texts);
+        QFETCH(int, pause);
         Database file = db();
         addAccount(file, "me@example.org");
         restart();
@@ -68,7 +72,7 @@ private slots:
         {
             DialogAnswers answers(button.contains("New") ? QStringList{"Plans"} : QStringList());
             click(pressed);
-            click(pressed, 100);
+            click(pressed, pause);
         }
         QTRY_VERIFY(w().isActiveWindow());
         type("a b");
@@ -173,6 +177,13 @@ private slots:
         gui().lstPlaylist->clear();
         const QString told = notice();
         QVERIFY2(told.contains("ben@example.org") && told.contains("changed elsewhere"), qPrintable(told));
+    }
+
+    void whoQuitsReadsWhatCameByItself() {
+        byItself(w(), [&] { messageHtml(w(), "Ben did not get it."); });
+        DialogAnswers answers({"cancel"});
+        QVERIFY(!w().close());
+        QVERIFY(answers.said[0].contains("Ben did not get it."));
     }
 
     void aBoxIsAnsweredByWhoHasReadIt_data() {
