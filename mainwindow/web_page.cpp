@@ -1,9 +1,9 @@
 #include "mainwindow/web_page.h"
 
+#include <QApplication>
 #include <QAuthenticator>
 #include <QCheckBox>
 #include <QChildEvent>
-#include <QCoreApplication>
 #include <QDialog>
 #include <QDialogButtonBox>
 #include <QFormLayout>
@@ -220,8 +220,11 @@ std::optional<QStringList> WebPage::ask(const QUrl &site, const QString &text, K
                                         const QVector<Field> &fields) {
     if (WebPage *other = asker(); other != this) return other->ask(site, text, kind, fields);
     const QString who = site.host().isEmpty() ? GetMsgText(3501) : shownSite(site);
-    if (!view->isVisible() && !silenced) tellBelow(view, who + ": " + text.left(200).simplified());
-    if (!view->isVisible() || silenced) {
+    // What is typed into another box, such as a password, is not for the page.
+    const QWidget *open = QApplication::activeModalWidget();
+    const bool isInFront = view->isVisible() && (!open || open->parent() == view);
+    if (!isInFront && !silenced) tellBelow(view, who + ": " + text.left(200).simplified());
+    if (!isInFront || silenced) {
         // One that asks without end gets nowhere, not even to the user's next address.
         if (!sinceSilenced.isValid() || sinceSilenced.hasExpired(2000)) notShown = 0, sinceSilenced.start();
         if (++notShown == 100) {

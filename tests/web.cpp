@@ -9,6 +9,7 @@
 
 #include "core/kinds.h"
 #include "core/names.h"
+#include "mainwindow/messages.h"
 #include "mainwindow/web.h"
 #include "tests/endless_server.h"
 #include "tests/window.h"
@@ -35,6 +36,7 @@ private slots:
     void everyClickGetsOneFile();
     void boxesWithoutEndAreSilenced_data();
     void boxesWithoutEndAreSilenced();
+    void aPageTakesNoWordsFromOtherBoxes();
     void aSiteMayWantALogin();
     void whoHasLoggedInGetsHisFiles();
     void whatPagesStoreGoesWithTheCache();
@@ -373,6 +375,24 @@ void Web::boxesWithoutEndAreSilenced() {
     }
     QVERIFY(isCalm());
     QCOMPARE(count, 2);
+}
+
+void Web::aPageTakesNoWordsFromOtherBoxes() {
+    write("curious.html", "<script>setTimeout(() => document.title = 'Got ' + prompt('Name?'), 500)</script>");
+    goOnline();
+    load("curious.html");
+    bool asks = false;
+    QTimer look;
+    look.callOnTimeout([&] {
+        QWidget *box = QApplication::activeModalWidget();
+        asks |= box && !qobject_cast<QInputDialog *>(box);
+        if (box && (asks || gui().wkit1->title() == "Got null")) box->close();
+    });
+    look.start(20);
+    ++DialogAnswers::alive;
+    prompt(w(), "Password");
+    --DialogAnswers::alive;
+    QVERIFY(!asks);
 }
 
 void Web::aSiteMayWantALogin() {
