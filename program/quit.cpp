@@ -30,6 +30,13 @@ static bool leavesOpenFiles(KavettaM &w) {
     return names.isEmpty() || endAllTheSame(w, GetMsgHTML(4252) + firstLines(names));
 }
 
+// What came by itself is gone with the window.
+static bool leavesNothingUnread(KavettaM &w) {
+    if (w.KVGui.btnNotice->isHidden()) return true;
+    w.KVGui.btnNotice->hide();
+    return endAllTheSame(w, w.KVGui.btnNotice->toolTip());
+}
+
 // Saves all and ends the program. False when it has to go on: nothing was stopped then.
 static bool SaveAndQuit(KavettaM &w) {
     if (w.flgImportDirIsRunning) {
@@ -44,7 +51,7 @@ static bool SaveAndQuit(KavettaM &w) {
         if (!ask(w, 3510)) return false;
         if (w.Download) return w.Download->giveUp(), false;  // the window closes when the command has ended
     }
-    if (!leavesMails(w) || !leavesOpenFiles(w)) return false;
+    if (!leavesMails(w) || !leavesOpenFiles(w) || !leavesNothingUnread(w)) return false;
     if (w.DBOpenWentFine) {
         if (!saveFirst(w)) return false;
         if (w.RecordInProgress) w.RecordInProgress->stop();

@@ -226,7 +226,7 @@ void MailRuns::endsWhenTheDriveIsGone() {
     QTRY_VERIFY(!w().RecvMailStatTimer.isActive());
     QVERIFY(gui().lblEmailRecvStatusData->text().contains("no such file"));
     {
-        DialogAnswers answers({"yes"});
+        DialogAnswers answers({"yes", "yes"});  // what the run told, and that nothing can be stored
         quit();
     }
     QVERIFY(QFile::rename(away, database));

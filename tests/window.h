@@ -55,9 +55,11 @@ public:
         window.reset();
     }
 
-    void discard() {  // quits without the questions about pages that are not saved
-        if (window)
+    void discard() {  // quits without the questions about what is not saved or read
+        if (window) {
             for (const Page &page : pages(*window)) closePages(*window, {openObject(page.widget)});
+            gui().btnNotice->hide();
+        }
         quit();
     }
 
