@@ -5,6 +5,7 @@
 #include <QFileInfo>
 #include <QGuiApplication>
 #include <QMimeData>
+#include <QRegularExpression>
 #include <QScopeGuard>
 #include <QScrollBar>
 #include <QTextEdit>
@@ -75,13 +76,11 @@ static QString nextNumber(const KavettaM &w) {
 
 // Qt would read what another program brings in the window itself.
 static QImage pictureIn(const QMimeData &brought) {
-    bool isFile = false;
-    for (const QString &format : brought.formats()) {
-        if (!format.startsWith("image/")) continue;
-        isFile = true;
+    QStringList formats = brought.formats().filter(QRegularExpression("^image/"));
+    if (formats.removeOne("image/png")) formats.prepend("image/png");  // others may lose what is transparent
+    for (const QString &format : qAsConst(formats))
         if (const QImage picture = decodePicture(brought.data(format)); !picture.isNull()) return picture;
-    }
-    return isFile ? QImage() : qvariant_cast<QImage>(brought.imageData());
+    return formats.isEmpty() ? qvariant_cast<QImage>(brought.imageData()) : QImage();
 }
 
 int KVObject::SaveImageFromClipBoard(KavettaM &w, const QString &SuggestedName) {

@@ -157,6 +157,7 @@ void PicturePages::showInTextsForGood() {
     gui().tabMainL->setCurrentIndex(w().tabDontForget);
     gui().txtDF->setFocus();
     auto *ofAnother = new QMimeData;  // program
+    ofAnother->setData("image/bmp", encoded(picture(8, 8), "BMP"));
     ofAnother->setData("image/png", encoded(picture(60, 50)));
     clipboard.setMimeData(ofAnother);
     {
