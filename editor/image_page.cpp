@@ -3,6 +3,7 @@
 #include <QCoreApplication>
 #include <QTimer>
 
+#include "core/camera_notes.h"
 #include "core/database.h"
 #include "core/formats.h"
 #include "core/kinds.h"
@@ -241,14 +242,14 @@ static void store(KavettaM &w, const QImage &picture) {
     if (!picture.save(&encoded, target.format, quality) || encoded.data().isEmpty())
         throw Failure("There is no picture to store. The stored one stays as it was.");
     const QByteArray before = row["binData"].toByteArray();
-    const QByteArray data = Encrypt::isEncrypted(before)
-                                ? Encrypt::EncryptData(encoded.data(), Encrypt::passwordOf(w, before))
-                                : encoded.data();
+    const QByteArray photo = withCameraNotes(encoded.data(), Image::GetImageDataOnly(w, DBID));
+    const QByteArray data =
+        Encrypt::isEncrypted(before) ? Encrypt::EncryptData(photo, Encrypt::passwordOf(w, before)) : photo;
     db.update("binObj", {"binID", DBID},
               {{"binDisplayName", target.name},
                {"binOrgFileName", target.name},
                {"binFormatType", target.formatData},
-               {"binSize", encoded.data().size()},
+               {"binSize", photo.size()},
                {"binData", data}});
     if (item) item->setText(0, target.name);
     showPicturesAnew(w, {DBID});

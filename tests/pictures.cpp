@@ -36,6 +36,7 @@ private slots:
     void areStoredAsTurnedAndResized_data();
     void areStoredAsTurnedAndResized();
     void askToBeSavedWhenTurned();
+    void keepWhatTheCameraNoted();
     void areNeverReplacedByNothing();
     void stayEncrypted();
     void ofTheWindow();
@@ -462,6 +463,39 @@ void PicturePages::askToBeSavedWhenTurned() {
     QCOMPARE(open(other), other);
     open(turned);
     QCOMPARE(shown(), QSize(300, 200));
+}
+
+void PicturePages::keepWhatTheCameraNoted() {
+    start();
+    // Held upright (6), a date, and a small picture of its own behind them
+    const QByteArray date("2026:07:14 10:00:00\0", 20);
+    const QByteArray notes = QByteArray::fromHex(
+                                 "ffe1 0048 457869660000 49492a0008000000 0200"
+                                 "1201 0300 01000000 06000000"
+                                 "3201 0200 14000000 26000000 3a000000") +
+                             date + QByteArray(6, '\0');
+    QByteArray photo = encoded(picture(300, 200), "JPG");
+    photo.insert(2, notes);
+    const int DBID = add("Phone.jpg", photo, "image/jpeg,jpg,503,1");
+    view();
+    QCOMPARE(shown(), QSize(200, 300));
+    gui().btnImageRotate->click();
+    gui().btnImageResizeApply->click();
+    QVERIFY(stored(DBID).contains(date));
+    view();
+    QCOMPARE(shown(), QSize(300, 200));
+
+    // Notes that lead nowhere
+    for (const char *place : {"ffffffff", "36000000", "47000000"}) {
+        QByteArray broken = photo;
+        broken.replace(16, 4, QByteArray::fromHex(place));
+        db().run("update binObj set binData=:data where binID=:id", {{"id", DBID}, {"data", broken}});
+        view();
+        gui().btnImageRotate->click();
+        gui().btnImageResizeApply->click();
+        QVERIFY(!stored(DBID).contains(date));
+        QVERIFY(!decodePicture(stored(DBID)).isNull());
+    }
 }
 
 void PicturePages::areNeverReplacedByNothing() {
