@@ -45,7 +45,8 @@ void KavettaM::on_btnRecord_clicked(bool) {
     const int station = openObject(KVGui.stabOnlineRadioStreams);
     // Who records one station may listen to something else.
     const auto title = [this, address, last = QString()]() mutable {
-        if (VLCPlayer->isOpen(address) && VLCPlayer->wasHeard()) last = VLCPlayer->meta(Player::NowPlaying);
+        if (VLCPlayer->isOpen(address) && VLCPlayer->isPlaying() && VLCPlayer->wasHeard())
+            last = VLCPlayer->meta(Player::NowPlaying);
         return last;
     };
     auto *recording = new Recording(address, title, this);
