@@ -65,7 +65,7 @@ void KavettaM::CopyImageFromSelection() {
         const QPixmap picture = isClick ? QPixmap() : asLargeAsSeen(grab(frame));
         on_xbtnViewAll_clicked();
         KVGui.fraImageTools->show();
-        KVGui.mnuKavetta->setVisible(!InternetConnection && !fullScreen);
+        KVGui.mnuKavetta->setVisible(hasMenuBar && !fullScreen);
         turnTo(*this, KVGui.tabImages, 0);
         if (picture.isNull()) return;  // a way out for whoever wants none
         QGuiApplication::clipboard()->setPixmap(picture);

@@ -115,6 +115,7 @@ struct MainState {
 
     // Web and network
     bool InternetConnection = true;
+    bool hasMenuBar = false;  // it was started without a network
     bool flgWebJS = false, flgWebPlugins = false, flgWebLocalStorage = false, flgWebPopUps = false,
          flgWebLoadIcons = true;
     QString CurrentWeblink;            // over which the mouse was last

@@ -97,7 +97,7 @@ void KavettaM::ToggleFullScreen() {
         setMinimumSize(800, 600);
         setWindowFlags(framed);
         showView(KVGui, true, true, true, !KVGui.fraVButtonBar->isHidden());
-        KVGui.mnuKavetta->setVisible(!InternetConnection);  // as at the start
+        KVGui.mnuKavetta->setVisible(hasMenuBar);
         showNormal();
         setGeometry(beforeFullScreen);
     }

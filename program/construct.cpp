@@ -324,7 +324,8 @@ KavettaM::KavettaM() {
     connect(KVGui.txtDocEditTitle, &QLineEdit::returnPressed, KVGui.txtDocEditor, qOverload<>(&QWidget::setFocus));
     for (QWidget *pane : std::initializer_list<QWidget *>{KVGui.tabMainL, KVGui.tabMainR})
         pane->setEnabled(false);  // until a database is open
-    KVGui.mnuKavetta->setVisible(!hasNetwork());
+    hasMenuBar = !hasNetwork();
+    KVGui.mnuKavetta->setVisible(hasMenuBar);
     for (QWidget *later : std::initializer_list<QWidget *>{KVGui.btnTest, KVGui.pbarKavetta, KVGui.lblRecording})
         later->hide();
     KVGui.txtDocViewer->setOpenExternalLinks(false);
