@@ -21,7 +21,10 @@ Recording::Recording(const QString &address, const std::function<QString()> &tit
         if (extension.isEmpty()) stop();  // much may have come by now, and no sound
     });
     connect(reply, &QNetworkReply::readyRead, this, &Recording::take);
-    connect(reply, &QNetworkReply::finished, this, &Recording::stop);
+    connect(reply, &QNetworkReply::finished, this, [this] {
+        if (!extension.isEmpty()) emit brokenOff();
+        stop();
+    });
 }
 
 void Recording::take() {

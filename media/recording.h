@@ -26,6 +26,7 @@ public:
 signals:
     void started();
     void recorded(const QString &title, const QString &file);  // which belongs to the receiver now
+    void brokenOff();                                          // by the station or the network, after some sound
     void ended(bool refused, const QString &fault);            // refused: the station sent no sound at all
 
 private:

@@ -70,6 +70,9 @@ void KavettaM::on_btnRecord_clicked(bool) {
         }
     };
     connect(recording, &Recording::recorded, this, store);
+    // Who recorded a whole evening wants to know why there is less. It stands there until something else is told.
+    connect(recording, &Recording::brokenOff, this,
+            [this] { statusBar()->showMessage(GetMsgText(3516).arg(QTime::currentTime().toString("HH:mm"))); });
     const WhenDone whenDone(*this);
     connect(recording, &Recording::ended, this, [=, this](bool refused, const QString &fault) {
         end();

@@ -652,6 +652,7 @@ void Media::stationsThatDoNotPlay() {
     radio.reset();  // the end of the station is the end of the recording, and nothing of it is lost
     QTRY_VERIFY(!w().RecordInProgress && gui().lblRecording->isHidden());
     QVERIFY(KVTree::TreeViewNodeSearchByText(w(), "None"));
+    QVERIFY(w().statusBar()->currentMessage().contains("stopped sending"));
     gui().btnSaveOnlineRadioStream->click();
 }
 
