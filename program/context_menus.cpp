@@ -14,7 +14,10 @@ void KavettaM::popPackagerMenu() { popUp(KVGui.menuPackager); }
 void KavettaM::popDocViewMenu() { popUp(KVGui.menuDocView); }
 void KavettaM::popScratchPadMenu() { popUp(KVGui.menuScratchPad); }
 void KavettaM::popImageMenu() { popUp(KVGui.menuImage); }
-void KavettaM::popWebKitMenu() { popUp(KVGui.menuWeb); }
+void KavettaM::popWebKitMenu() {
+    // A web page asks for it a moment later, when the mouse button may be up again.
+    KVGui.stabWeb->underMouse() ? KVGui.menuWeb->popup(QCursor::pos()) : popUp(KVGui.menuWeb);
+}
 void KavettaM::popDFMenu() { popUp(KVGui.menuDF); }
 void KavettaM::popMediaPlayerMenu() { popUp(KVGui.menuMediaPlayer); }
 
