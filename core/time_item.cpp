@@ -305,7 +305,8 @@ void encryptTexts(Database &db, int DBID, const QString &secret) {
     });
 }
 
-static ChangedDays saveWithDays(Database &db, const TimeItem &before, TimeItem &item, const Zone &zone) {
+// The day that the user has opened is where he wants it by now.
+static ChangedDays saveWithDays(Database &db, const TimeItem &before, TimeItem &item, const Zone &zone, int opened) {
     if (!item.starts.isValid()) throw Failure("This item has no date yet. Enter when it starts, then save it.");
     // Whoever changes only the words on a journey leaves the days as they are at home.
     const bool isMoved = item.starts != before.starts || item.ends != before.ends;
@@ -319,18 +320,21 @@ static ChangedDays saveWithDays(Database &db, const TimeItem &before, TimeItem &
                   Values{{"timType", Entry::TimeItem}, {"timSubject", item.timSubject}});
     if (Encrypt::isEncrypted(item.timHTMLBody.toUtf8())) forgetWords(db, item.timID);
 
-    // The further days that are there already, and those that the item has left. What the user has moved to another
-    // day or deleted isn't made once more.
+    // The further days, which move with the item, and those that it has left. What the user has moved to another day or
+    // deleted isn't made once more, unless all of it moves.
     ChangedDays changed;
     if (item.starts != before.starts) changed.renamed = dateAnswers(db, item.timID, before.starts);
     const QString oldName = nameOf(before.timSubject), name = nameOf(item.timSubject);
     QMap<QDate, Day> there;
     QVector<Day> left;
     const QDate lastRow = first.daysTo(last) <= mostDays ? last : first;
+    const bool isShifted = first > old.first() ? last > old.last() : last < old.last();  // not only longer or shorter
+    const int moved = isShifted ? old.first().daysTo(first) : 0;
     const QVector<Day> days = furtherDays(db, before, old, zone);
     for (const Day &day : days) {
-        if (day.date > first && day.date <= lastRow && !there.contains(day.date))
-            there[day.date] = day;
+        const QDate date = day.date.addDays(day.isOwn || day.item.timID == opened ? 0 : moved);
+        if (date > first && date <= lastRow && !there.contains(date))
+            there[date] = day;
         else if (!day.isOwn)
             left << day;
     }
@@ -341,7 +345,7 @@ static ChangedDays saveWithDays(Database &db, const TimeItem &before, TimeItem &
         const Values dayAndTime = timeColumns({place.at(date, hours.from), place.at(date, hours.to)}, place);
         if (!there.contains(date) && !left.isEmpty()) there[date] = left.takeFirst();
         if (!there.contains(date)) {
-            if (!days.isEmpty() && old.covers(date) && date != old.first()) continue;
+            if (!days.isEmpty() && !moved && old.covers(date) && date != old.first()) continue;
             const Object added = addObject(db, item.timID, Entry::TimeItem, subject,
                                            sharedColumns(item) + dayAndTime + unused +
                                                Values{{"timBelongsToID", owner},
@@ -394,7 +398,8 @@ std::optional<ChangedDays> saveTimeItem(Database &db, TimeItem &item, const Zone
         const auto before = readTimeItem(db, item.timID, zone);
         if (!before) return {};
         const int first = daysOf(db, item.timID).value(0);
-        if (first == item.timID) return saveWithDays(db, *before, item, zone);
+        const int opened = item.timID;
+        if (first == opened) return saveWithDays(db, *before, item, zone, opened);
 
         const Times old{before->starts, before->ends}, typed{item.starts, item.ends};
         const bool hasSameDays = typed.first() == old.first() && typed.last() == old.last();
@@ -406,7 +411,7 @@ std::optional<ChangedDays> saveTimeItem(Database &db, TimeItem &item, const Zone
         TimeItem whole = known;
         const bool isMoved = moveWhole(whole, *before, item, zone);
         const auto save = [&](const TimeItem &before, TimeItem &item) {
-            const ChangedDays days = saveWithDays(db, before, item, zone);
+            const ChangedDays days = saveWithDays(db, before, item, zone, opened);
             renamed += days.renamed;
             renamed << Object{item.timID, first, Entry::TimeItem, item.timSubject};
             return days;

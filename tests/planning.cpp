@@ -285,6 +285,25 @@ private slots:
         }
     }
 
+    void daysMoveInTheirOrder() {
+        Database db(file);
+        const Zone zone("Europe/Berlin", 1, 0);
+        TimeItem item = fair(zone);
+        item.timID = addTimeItem(db, Root::TimeItems, item).id;
+        item.ends = item.ends.addDays(3);
+        saveTimeItem(db, item, zone);
+        const QVector<int> days = daysOf(db, item.timID);
+        for (const auto &[day, count] : {std::pair(0, 1), {1, 1}, {2, 1}, {3, -1}, {2, 10}, {0, -2}}) {
+            TimeItem moved = *readTimeItem(db, days[day], zone);
+            moved.starts = moved.starts.addDays(count);
+            moved.ends = moved.ends.addDays(count);
+            saveTimeItem(db, moved, zone);
+            const QString dates = "select distinct timStartDate from TIMObj order by ";
+            QCOMPARE(db.rows(dates + "timID"), db.rows(dates + "timStartDate"));
+            QCOMPARE(daysOf(db, item.timID), days);
+        }
+    }
+
     void aDeletedDayIsFree() {
         Database db(file);
         const Zone zone("Europe/Berlin", 1, 0);
