@@ -122,11 +122,18 @@ void showDays(KavettaM &w, const ChangedDays &days) {
     if (!empty.isEmpty()) KVObject::Remove(w, empty);
 }
 
+// To any of its days, as all of them may move
+QSet<int> unsentInvitations(KavettaM &w, int DBID) {
+    Database db(w.DBName);
+    QSet<int> mails;
+    for (const int day : daysOf(db, DBID))
+        for (const Row &mail : unsentMails(w, day, calendarFile)) mails << mail["moID"].toInt();
+    return mails;
+}
+
 int save(KavettaM &w, int DBID) {
     const Ui_Kavetta &gui = w.KVGui;
-    QSet<int> invitations;
-    for (const Row &mail : unsentMails(w, DBID, calendarFile)) invitations << mail["moID"].toInt();
-    if (!saveFirst(w, invitations)) return 0;
+    if (!saveFirst(w, unsentInvitations(w, DBID))) return 0;
     const QDateTime now = QDateTime::currentDateTime();
     enter(gui.dteTIMCurrentDateTime, now);
     takeEndAlong(gui);
@@ -184,7 +191,7 @@ int save(KavettaM &w, int DBID) {
     shown->setText(0, item.timSubject);
     gui.tvKavetta->goTo(shown);
     showDays(w, days);
-    TIM::renewInvitations(w, item.timID);
+    for (const int day : daysOf(db, item.timID)) TIM::renewInvitations(w, day);
     fillAgain(w, {Entry::TimeItem});
     return item.timID;
 }

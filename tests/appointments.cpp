@@ -505,6 +505,21 @@ private slots:
         const QString invited = "select timDay from TIMObj where timUID=:UID order by timDay";
         QCOMPARE(db().rows(invited, {{"UID", sent[0]}}), (QVector<Row>{{2}, {4}}));
         QCOMPARE(db().rows(invited, {{"UID", sent[1]}}), (QVector<Row>{{3}}));
+
+        // Both say what holds when the whole fair is moved from its last day.
+        QTest::keyClicks(gui().txtEmailEditor, "Dear Bob");
+        TIM::ShowTIM(w(), db().value("select timID from TIMObj where timDay=4").toInt());
+        gui().dteTIMStarts->setDate(QDate(2030, 1, 11));
+        {
+            DialogAnswers answers({"save"});
+            gui().btnSaveTIM->click();
+        }
+        QVector<int> days;
+        for (const Row &mail : db().rows("select binData from binObj where binType=600 order by binID"))
+            days << readCalendar(mail[0].toString(), Zone()).start.date().day();
+        QCOMPARE(days, (QVector<int>{9, 10}));
+        const QString shown = gui().txtEmailEditor->toPlainText();
+        QVERIFY2(shown.contains("Dear Bob") && shown.contains("When: 10 Jan 2030"), qPrintable(shown));
     }
 
     void anUnsentInvitationSaysWhatHoldsNow() {
