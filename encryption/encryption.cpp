@@ -2,6 +2,7 @@
 #include "encryption/encryption.h"
 
 #include <QFileInfo>
+#include <QMutex>
 
 #include "core/database.h"
 #include "core/kinds.h"
@@ -17,11 +18,29 @@ namespace {
 
 QString lastThatFitted;  // comes first: a page and its pictures mostly have the same one, and each try takes a while
 
+// Pictures are read beside the window, also those that were encrypted since their page was opened.
+struct {
+    QMutex guard;
+    QStringList passwords;
+} encryptedWith;
+
 QStringList known(const KavettaM &w) {
     QStringList passwords = QStringList{w.PasswdPrivate, w.PasswdPublic} + w.PasswdsPrivateBefore + w.PasswdsOfOthers;
     passwords.removeAll(noPassword);
     passwords.removeDuplicates();
     if (passwords.removeOne(lastThatFitted)) passwords.prepend(lastThatFitted);
+    return passwords;
+}
+
+void remember(const QString &password) {
+    const QMutexLocker others(&encryptedWith.guard);
+    if (!encryptedWith.passwords.contains(password)) encryptedWith.passwords << password;
+}
+
+QStringList withThoseSince(QStringList passwords) {
+    const QMutexLocker others(&encryptedWith.guard);
+    passwords += encryptedWith.passwords;
+    passwords.removeDuplicates();
     return passwords;
 }
 
@@ -32,6 +51,7 @@ QByteArray messageIn(const QByteArray &stored) {  // without a copy: it may be a
 
 QByteArray encrypted(const QByteArray &plain, const QString &password, const QStringList &remarks = {}) {
     if (!hasPassword(password)) throw Failure(GetMsgHTML(3053), Failure::Html);
+    remember(password);
     return Encrypt::mark + GnuPG::encrypt(plain, password, remarks);
 }
 
@@ -136,7 +156,7 @@ std::function<QByteArray(const QByteArray &)> Decrypt::withKnownPasswords(const 
     constexpr qint64 largestPicture = 100'000'000;  // a text can show many
     return [passwords = known(w)](const QByteArray &stored) {
         if (!Encrypt::isEncrypted(stored)) return stored;
-        const auto opened = GnuPG::decrypt(messageIn(stored), passwords, largestPicture);
+        const auto opened = GnuPG::decrypt(messageIn(stored), withThoseSince(passwords), largestPicture);
         return opened ? opened->plain : QByteArray();
     };
 }

@@ -292,6 +292,9 @@ void PicturePages::outliveTheTextThatTheyWereCutFrom() {
     gui().tvKavetta->clearSelection();
     gui().tvKavetta->find(add("Photo", encoded(picture(60, 50))))->setSelected(true);
     Edit::InsertImage(w());
+    w().PasswdPrivate = "set while it is open";
+    gui().chkDocEditEncrypt->setChecked(true);
+    gui().btnSaveDoc->click();
     gui().txtDocEditor->selectAll();
     gui().txtDocEditor->cut();
     gui().btnSaveDoc->click();
