@@ -22,10 +22,14 @@ QString destroys(const QString &journal) {
 quint32 changesIn(const QByteArray &firstPage) {
     return qFromBigEndian<quint32>(firstPage.leftJustified(28).constData() + 24);
 }
+quint32 pagesIn(const QByteArray &firstPage) {
+    return qFromBigEndian<quint32>(firstPage.leftJustified(32).constData() + 28);
+}
 
 // Whether the pages in the journal were those of this file. It has parts, each with the number of its pages in front.
 bool fits(QFile &journal, QFile &database) {
-    const quint32 changes = changesIn(database.read(28));
+    const QByteArray firstPage = database.read(32);
+    const quint32 changes = changesIn(firstPage);
     quint32 pagesBefore = 0, pageSize = 0;
     for (qint64 part = 0; journal.seek(part) && journal.read(magic.size()) == magic;) {
         QDataStream header(&journal);
@@ -43,8 +47,9 @@ bool fits(QFile &journal, QFile &database) {
         }
         part = (start + count * size + sectorSize - 1) / sectorSize * sectorSize;
     }
-    // Nobody makes the file larger or smaller who hasn't come to its first page yet.
-    return !pageSize || database.size() == qint64(pagesBefore) * pageSize;
+    // Who hasn't come to the first page yet may have made the file larger, but the page still tells its size before.
+    return !pageSize || database.size() == qint64(pagesBefore) * pageSize ||
+           (pagesBefore > 0 && pagesBefore == pagesIn(firstPage));
 }
 
 // SQLite takes the pages of such a log into any database, also into one that keeps none.

@@ -18,13 +18,13 @@ class Start : public QObject, protected Program {
     const QString newTable =
         "create table half as with recursive n(i) as (select 1 union all select i + 1 from n where i < 300) "
         "select 1000 + i as i, zeroblob(5000) as bytes from n";
-    void killWhileWriting(const QString &sql) {
+    void killWhileWriting(const QStringList &commands) {
         const QString journal = database + "-journal", killed = database + ".killed";
         {
             Database writer(database);
             writer.command("pragma cache_size = 1");  // so that the half reaches the disk
             writer.command("begin immediate");
-            writer.command(sql);
+            for (const QString &sql : commands) writer.command(sql);
             QVERIFY(QFile::copy(database, killed) && QFile::copy(journal, killed + "-journal"));
         }
         QVERIFY(QFile::remove(database) && QFile::rename(killed, database));
@@ -320,13 +320,16 @@ private slots:
         start();
         quit();
         db().command(newTable);
-        killWhileWriting("update half set i = i + 1000");  // the file keeps its size
-        restart();
-        QVERIFY(w().DBOpenWentFine);
-        QCOMPARE(db().value("select min(i) from half"), QVariant(1001));
-        quit();
+        const QString update = "update half set i = i + 1000";  // the file keeps its size
+        for (const QStringList &commands : {QStringList{update}, {update, "insert into half select * from half"}}) {
+            killWhileWriting(commands);
+            restart();
+            QVERIFY(w().DBOpenWentFine);
+            QCOMPARE(db().value("select min(i) from half"), QVariant(1001));
+            quit();
+        }
         db().run("drop table half");
-        killWhileWriting(newTable);
+        killWhileWriting({newTable});
         const QString folder = QFileInfo(database).path(), copy = folder + "/_tmpKV_AbCdEf",
                       own = folder + "/_tmpKV_5_a.py";
         for (const QString &file : {copy, own}) {
@@ -349,7 +352,7 @@ private slots:
         QVERIFY(QFile::copy(database, backup));
         db().command("pragma page_size = 16384");
         db().command("vacuum");
-        killWhileWriting(newTable);
+        killWhileWriting({newTable});
         QVERIFY(QFile::remove(database) && QFile::rename(backup, database));
         restart();
         QVERIFY(w().DBOpenWentFine);
