@@ -101,6 +101,14 @@ private slots:
         w().SendMailStatTimer.stop();
     }
 
+    void theTabKeyLeadsToAllFields() {
+        QSet<QWidget *> reached;
+        for (QWidget *at = &w(); !reached.contains(at); at = at->nextInFocusChain()) reached << at;
+        for (QWidget *field : w().findChildren<QWidget *>())
+            if (field->window() == &w() && field->focusPolicy() & Qt::TabFocus)
+                QVERIFY2(reached.contains(field), qPrintable(field->objectName()));
+    }
+
     void aBoxThatGoesLeavesThePressBehindIt() {
         open(addNote("Rome"));
         gui().txtDocEditor->setPlainText(QString("one two three four five six seven eight nine ten\n").repeated(50));
