@@ -90,11 +90,12 @@ private:
         const QStyleHints &hints = *QGuiApplication::styleHints();
         const ulong pause = press.timestamp() - time;
         const int way = (press.globalPos() - place).manhattanLength();
-        time = press.timestamp();  // the window may have been busy meanwhile
-        if (pause < ulong(hints.mouseDoubleClickInterval()) && way < hints.startDragDistance())
-            return under == met && !once.contains(under);
+        const bool isSecond = pause < ulong(hints.mouseDoubleClickInterval()) && way < hints.startDragDistance();
         // Who thinks that the first one did nothing clicks again a little later, and doesn't move the mouse.
-        if (pause < 1000 && way == 0 && met && under && met != under && met->window() == under->window()) return false;
+        if (!isSecond && pause < 1000 && way == 0 && met && under && met != under && met->window() == under->window())
+            return false;
+        time = press.timestamp();  // the window may have been busy meanwhile
+        if (isSecond) return under == met && !once.contains(under);
         met = under;
         place = press.globalPos();
         return under != rows || rowsRest.hasExpired();
