@@ -74,6 +74,7 @@ private slots:
             click(pressed);
             click(pressed, pause);
         }
+        w().activateWindow();
         QTRY_VERIFY(w().isActiveWindow());
         type("a b");
         QCOMPARE(count("MailObj"), mails);
@@ -122,6 +123,7 @@ private slots:
         ++DialogAnswers::alive;
         message(w(), 3002);
         --DialogAnswers::alive;
+        w().activateWindow();
         QTRY_VERIFY(w().isActiveWindow());
         QCOMPARE(QApplication::widgetAt(place), gui().txtDocEditor->viewport());
         QTest::lastMouseTimestamp += 100 - QTest::mouseDoubleClickInterval;

@@ -23,7 +23,10 @@ class Keys : public QObject, protected Program {
 
     void key(Qt::Key key, Qt::KeyboardModifiers with = {}) {
         QWidget *menu = QApplication::activePopupWidget();
-        if (!menu) QTRY_VERIFY(w().isActiveWindow());  // again, after a dialog
+        if (!menu && !w().isActiveWindow()) {  // a dialog that is answered faster than it shows leaves nobody in front
+            w().activateWindow();
+            QTRY_VERIFY(w().isActiveWindow());
+        }
         QTest::keyClick(menu ? menu : w().focusWidget(), key, with);
     }
     void make(Qt::Key letter, const QString &title) {

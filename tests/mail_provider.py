@@ -8,7 +8,9 @@ for "localhost": programs trust it with SSL_CERT_FILE=FOLDER/authority.pem. A fi
 new mail, byte for byte.
 """
 import asyncio
+import contextlib
 import grp
+import itertools
 import logging
 import os
 import pwd
@@ -58,11 +60,16 @@ def make_certificate():
         subprocess.run(["openssl", *command.split()], check=True, stdin=subprocess.DEVNULL, stderr=subprocess.PIPE)
 
 
+def free_ports():
+    """Below those that the system hands out: a test beside this one would take them before dovecot does"""
+    for port in itertools.count(10000 + os.getpid() * 4 % 20000):
+        with contextlib.suppress(OSError):
+            socket.create_server(("127.0.0.1", port)).close()
+            yield port
+
+
 def start_dovecot(folder):
-    held = {name: socket.create_server(("127.0.0.1", 0)) for name in ["imap", "imaps", "pop3", "pop3s"]}
-    ports = {name: s.getsockname()[1] for name, s in held.items()}
-    for s in held.values():
-        s.close()
+    ports = dict(zip(["imap", "imaps", "pop3", "pop3s"], free_ports()))
     user, group = pwd.getpwuid(os.getuid()).pw_name, grp.getgrgid(os.getgid()).gr_name
     with open("dovecot.conf", "w") as conf:
         conf.write(f"""
