@@ -52,6 +52,15 @@ class Appointments : public QObject, protected Program {
         db.transaction([&] { inbox.changeTree(); });
     }
 
+    void planWithBob(const QString &name) {  // on 2 January 2030; he isn't invited yet
+        start();
+        addAccount("Ann", "ann@example.org");
+        restart();
+        create(name, QDate(2030, 1, 2));
+        gui().cbxTIMType->setCurrentIndex(3);
+        gui().txtTIMInvite->setText("Bob, bob@example.org");
+    }
+
 private slots:
     void aFairIsPlannedMovedAndFound() {
         start();
@@ -446,12 +455,7 @@ private slots:
     }
 
     void onlyTheNewestInvitationWaitsToBeSent() {
-        start();
-        addAccount("Ann", "ann@example.org");
-        restart();
-        create("Launch", QDate(2030, 1, 2));
-        gui().cbxTIMType->setCurrentIndex(3);
-        gui().txtTIMInvite->setText("Bob, bob@example.org");
+        planWithBob("Launch");
         const auto drafts = [&] {
             QStringList names;
             for (const Row &mail : db().rows("select moDisplayName from MailObj order by moID"))
@@ -486,13 +490,8 @@ private slots:
     }
 
     void guestsOfOneDayKeepTheOthers() {
-        start();
-        addAccount("Ann", "ann@example.org");
-        restart();
-        create("Trade fair", QDate(2030, 1, 2));
+        planWithBob("Trade fair");
         gui().dteTIMEnds->setDate(QDate(2030, 1, 4));
-        gui().cbxTIMType->setCurrentIndex(3);
-        gui().txtTIMInvite->setText("Bob, bob@example.org");
         gui().btnSendAndSaveTIM->click();
         gui().btnSaveEmail->click();
         TIM::ShowTIM(w(), db().value("select timID from TIMObj where timDay=3").toInt());
@@ -523,12 +522,7 @@ private slots:
     }
 
     void anUnsentInvitationSaysWhatHoldsNow() {
-        start();
-        addAccount("Ann", "ann@example.org");
-        restart();
-        create("Launch", QDate(2030, 1, 2));
-        gui().cbxTIMType->setCurrentIndex(3);
-        gui().txtTIMInvite->setText("Bob, bob@example.org");
+        planWithBob("Launch");
         gui().btnSendAndSaveTIM->click();
         QTest::keyClicks(gui().txtEmailEditor, "Dear Bob");
         gui().btnSaveEmail->click();
