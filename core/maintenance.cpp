@@ -43,10 +43,10 @@ void DB::OptimizeDB(const QString &file, const QString &temporaryFolder) {
 
 QString DB::MakeDBDist(const QString &file) {
     const QString target = file + "_dist";
-    const auto make = [&](const QString &temporary) {
+    const auto make = [&](QFile &temporary) {
         // Not a copy of the file: a mail program may be writing to it.
-        Database(file).command("vacuum into :copy", {{"copy", temporary}});
-        Database copy(temporary);
+        Database(file).command("vacuum into :copy", {{"copy", temporary.fileName()}});
+        Database copy(temporary.fileName());
         copy.command("pragma secure_delete = on");  // or the file would still hold what is deleted
         copy.run("delete from MailAccounts");
         for (const char *own : {"KVEncryption", "UnsavedText", "MsgIDs"})
@@ -54,7 +54,6 @@ QString DB::MakeDBDist(const QString &file) {
         copy.run("update msgStatus set SendMail = '', ReceiveMail = ''");  // which name an account, too
         copy.run("update Kavetta set DBName=:DBName", {{"DBName", target}});
     };
-    makeFile(target, make, Existing::Replace);
-    QFile::setPermissions(target, QFile::permissions(file));
+    makeFile(target, make, Existing::Replace, file);
     return target;
 }

@@ -72,7 +72,19 @@ bool isOwnTemporary(const QString &fileName) {
     return false;
 }
 
-void makeFile(const QString &target, const std::function<void(const QString &temporary)> &make, Existing existing) {
+// Whether the open file still has its name
+static bool isInPlace(const QFile &file) {
+#ifdef Q_OS_UNIX
+    struct stat open, named;
+    return fstat(file.handle(), &open) == 0 && lstat(QFile::encodeName(file.fileName()), &named) == 0 &&
+           open.st_dev == named.st_dev && open.st_ino == named.st_ino;
+#else
+    return file.exists();
+#endif
+}
+
+void makeFile(const QString &target, const std::function<void(QFile &temporary)> &make, Existing existing,
+              const QString &withPermissionsOf) {
     const QFileInfo old(target);
     const auto fail = [&](const QString &reason) {
         throw Failure(QString("%1 could not be written: %2.").arg(target, reason));
@@ -85,15 +97,17 @@ void makeFile(const QString &target, const std::function<void(const QString &tem
     if (!temporary.open()) fail(temporary.errorString());
     const QString name = temporary.fileName();
     try {
-        make(name);
+        make(temporary);
     } catch (const Failure &failure) {
         throw Failure(QString::fromUtf8(failure.what()).replace(name, target));
     }
 #ifdef Q_OS_UNIX
     if (fsync(temporary.handle()) != 0) fail("the disk did not take it");
 #endif
+    const QFileInfo like(withPermissionsOf.isEmpty() ? target : withPermissionsOf);
+    if (existing == Existing::Replace && like.exists()) temporary.setPermissions(like.permissions());
+    if (!isInPlace(temporary)) fail("somebody else has put another file in its place");
     if (existing == Existing::Replace) {
-        if (old.exists()) QFile::setPermissions(name, old.permissions());
         std::error_code error;
         std::filesystem::rename(name.toStdU16String(), target.toStdU16String(), error);
         if (error) fail(QString::fromStdString(error.message()));
@@ -103,21 +117,26 @@ void makeFile(const QString &target, const std::function<void(const QString &tem
     }
 }
 
-void fillFile(const QString &name, const QByteArray &contents) {
-    QFile file(name);
-    const qint64 written = file.open(QFile::WriteOnly) ? file.write(contents) : -1;
+void fillFile(QFile &file, const QByteArray &contents) {
+    const qint64 written = file.isOpen() ? file.write(contents) : -1;
     if (written == contents.size() && file.flush()) return;
     const QString reason = written < 0 || written == contents.size() ? file.errorString() : "the disk is full";
-    throw Failure(QString("%1 could not be written: %2.").arg(name, reason));
+    throw Failure(QString("%1 could not be written: %2.").arg(file.fileName(), reason));
+}
+
+void fillFile(const QString &name, const QByteArray &contents) {
+    QFile file(name);
+    file.open(QFile::WriteOnly);
+    fillFile(file, contents);
 }
 
 void writeFile(const QString &target, const QByteArray &contents, Existing existing) {
-    const auto write = [&](const QString &temporary) {
+    const auto write = [&](QFile &temporary) {
         fillFile(temporary, contents);
 #ifdef Q_OS_UNIX
         const mode_t closed = umask(0);
         umask(closed);
-        chmod(QFile::encodeName(temporary), 0666 & ~closed);
+        fchmod(temporary.handle(), 0666 & ~closed);
 #endif
     };
     makeFile(target, write, existing);

@@ -211,8 +211,8 @@ void saveSettings(Database &db, const QString &table, const Values &row) {
 }
 
 void createEmptyDatabase(const QString &file) {
-    makeFile(file, [&](const QString &temporary) {
-        Database db(temporary, Database::Create);
+    makeFile(file, [&](QFile &temporary) {
+        Database db(temporary.fileName(), Database::Create);
         db.transaction([&] {
             createTables(db, file);
             QVector<TreeRow> tree;
@@ -222,7 +222,17 @@ void createEmptyDatabase(const QString &file) {
     });
 }
 
-void createDatabaseFromTemplate(const QString &file) { makeFile(file, copyTemplate); }
+static QByteArray readTemplate() {
+    QFile file(templateFile());
+    if (file.open(QFile::ReadOnly)) return file.readAll();
+    throw Failure(QString("%1 could not be read: %2.").arg(file.fileName(), file.errorString()));
+}
+
+void createDatabaseFromTemplate(const QString &file) {
+    makeFile(file, [](QFile &temporary) { fillFile(temporary, readTemplate()); });
+}
+
+void copyTemplate(const QString &file) { fillFile(file, readTemplate()); }
 
 QString templateFile() { return GetKavettaPath() + templateName; }
 
@@ -256,13 +266,6 @@ void raiseCounter(Database &db) {
     });
 }
 
-void copyTemplate(const QString &file) {
-    QFile from(templateFile());
-    if (!from.open(QFile::ReadOnly))
-        throw Failure(QString("%1 could not be read: %2.").arg(from.fileName(), from.errorString()));
-    fillFile(file, from.readAll());
-}
-
 // Text takes one and keeps its own font.
 void addStyles(Database &db) {
     struct Style {
@@ -288,8 +291,8 @@ void addStyles(Database &db) {
 
 void createTemplate(const QString &file, const QString &iconFolder, const QString &introduction,
                     const QByteArray &dictionary) {
-    const auto build = [&](const QString &temporary) {
-        Database db(temporary, Database::Create);
+    const auto build = [&](QFile &temporary) {
+        Database db(temporary.fileName(), Database::Create);
         db.transaction([&] {
             createTables(db, templateName);
             for (const Table &table : laterTables) create(db, table);

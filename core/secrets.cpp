@@ -42,7 +42,7 @@ void makeKey() {
     const QString folder = QFileInfo(keyFile()).path();
     QDir().mkpath(folder);
     QFile::setPermissions(folder, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
-    makeFile(keyFile(), [](const QString &temporary) { fillFile(temporary, randomBytes(crypto_secretbox_KEYBYTES)); });
+    makeFile(keyFile(), [](QFile &temporary) { fillFile(temporary, randomBytes(crypto_secretbox_KEYBYTES)); });
 }
 
 QByteArray keyForWriting() {

@@ -303,6 +303,16 @@ private slots:
         QVERIFY2(copied.contains(target), qPrintable(copied));
         QCOMPARE(empty.entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot), QStringList());
 
+        // Somebody else can write into this folder.
+        const QString secret = empty.filePath("secret");
+        writeFile(secret, "Dear diary");
+        QFile::setPermissions(secret, QFile::ReadOwner);
+        const auto swap = [&](QFile &temporary) {
+            QVERIFY(QFile::remove(temporary.fileName()) && QFile::link(secret, temporary.fileName()));
+        };
+        QVERIFY(failureOf([&] { makeFile(file, swap, Existing::Replace); }).contains("somebody else"));
+        QVERIFY(!(QFile::permissions(secret) & QFile::WriteOwner) && !QFileInfo(file).isSymLink());
+
         QVERIFY(failureOf([&] { createEmptyDatabase(file); }).contains("already"));
         Database db(file);
         saveSettings(db, "ImportSettings", {{"MaxSize", 100}});

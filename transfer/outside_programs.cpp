@@ -144,7 +144,7 @@ void KavettaM::ShowOrPlayData(int tviType, int DBID) {
         if (holds(path, object.data)) return;
         if (encrypted || isDatabase) QFile::remove(path);
         makeFile(
-            path, [&](const QString &temporary) { fillFile(temporary, object.data); }, Existing::Replace);
+            path, [&](QFile &temporary) { fillFile(temporary, object.data); }, Existing::Replace);
     });
     if (isDatabase) {
         messageHtml(*this,
