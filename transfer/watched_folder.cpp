@@ -16,6 +16,7 @@
 #include "core/ids.h"
 #include "core/kinds.h"
 #include "core/names.h"
+#include "core/others.h"
 #include "core/paths.h"
 #include "core/runs.h"
 #include "encryption/encryption.h"
@@ -303,6 +304,10 @@ bool Look::importNew() {
         for (const QString &name : filesOfOthers(tmpDir()))
             if (QFileInfo(tmpDir() + name).isDir()) importFolder(tmpDir() + name);
     // At the end, a folder of the user's keeps its new files until the next start.
+    if (!last && w.WatchDir != tmpDir() && isLedByOthers(w.WatchDir)) {
+        problems << "<b>" + w.WatchDir.toHtmlEscaped() + "</b><br>" + GetMsgHTML(4760);
+        w.WatchDir = tmpDir();
+    }
     if (!last && w.WatchDir != tmpDir()) isAll &= importFrom(w.WatchDir, time);
     for (auto file = w.FilesFromWatchDir.begin(); file != w.FilesFromWatchDir.end();)
         file = !file->DBID && !QFileInfo::exists(file.key()) ? w.FilesFromWatchDir.erase(file) : std::next(file);
@@ -349,6 +354,7 @@ int refusalToWatch(const QString &folder, const QString &DBName) {
     for (const QString &needed :
          {GetKavettaPath(), QDir::homePath(), database.path(), QFileInfo(database.canonicalFilePath()).path()})
         if (isSame(folder, needed)) return 3450;
+    if (isLedByOthers(folder)) return 4760;
     const QString pictures = QDir("images").canonicalPath() + '/';  // the program's, in folders of their own
     if ((QDir(folder).canonicalPath() + '/').startsWith(pictures)) return 3450;
     return QFileInfo(folder).isWritable() ? 0 : 3451;
