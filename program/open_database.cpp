@@ -10,6 +10,7 @@
 #include "core/ids.h"
 #include "core/journal.h"
 #include "core/names.h"
+#include "core/others.h"
 #include "core/paths.h"
 #include "core/runs.h"
 #include "core/schema.h"
@@ -262,6 +263,8 @@ bool DB::openAndStart(KavettaM &w) {
         comeWhenCalled(w);
         recoverEdits(w);
         w.Saves->start();
+        if (othersCanWriteIn(QFileInfo(QFileInfo(w.DBName).canonicalFilePath()).path()))
+            w.statusBar()->showMessage(GetMsgText(4761));
     }
     return opening != Opening::EndProgram;
 }
