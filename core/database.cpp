@@ -89,8 +89,8 @@ qint64 Database::number() {
 Database::Database(const QString &file, Mode mode) : file(file), mode(mode) {
     if (mode != Create && !QFileInfo(file).isFile())  // SQLite would make an empty one
         throw Failure(unusable("there is no such file"));
-    if (const QString journal = QFileInfo(file).canonicalFilePath() + "-journal"; deletesOthers(journal))
-        throw Failure(unusable("\"" + journal + "\" beside it would delete another file of yours"));
+    if (const QString refusal = refusalOf(QFileInfo(file).canonicalFilePath() + "-journal"); !refusal.isEmpty())
+        throw Failure(unusable(refusal));
     // Threads that read side by side would wait for each other to count the memory in use, which nobody asks for.
     [[maybe_unused]] static const int uncounted = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
     static std::atomic<int> count = 0;

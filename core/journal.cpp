@@ -64,10 +64,14 @@ void leaveLogOfAnother(const QFileInfo &database) {
 
 }  // namespace
 
-bool deletesOthers(const QString &journal) {
+QString refusalOf(const QString &journal) {
+    const QFileInfo entry(journal);
+    if (entry.isSymLink() || (entry.exists() && !entry.isFile()))
+        return "\"" + journal + "\" beside it is no plain file. Remove that first";
     QFile file(journal);
-    return file.size() > magic.size() && file.open(QFile::ReadOnly) && file.seek(file.size() - magic.size()) &&
-           file.readAll() == magic;
+    const bool namesAnother = file.size() > magic.size() && file.open(QFile::ReadOnly) &&
+                              file.seek(file.size() - magic.size()) && file.readAll() == magic;
+    return namesAnother ? "\"" + journal + "\" beside it would delete another file of yours" : QString();
 }
 
 void leaveJournalOfAnother(const QString &database) {

@@ -1,4 +1,5 @@
 #include <sys/file.h>
+#include <sys/stat.h>
 
 #include <QToolTip>
 #include <numeric>
@@ -268,6 +269,13 @@ private slots:
             QVERIFY(!opens());
         }
         QVERIFY(QFile::exists(diary));
+        QVERIFY(QFile::remove(journal));
+        QCOMPARE(mkfifo(QFile::encodeName(journal), 0600), 0);  // from which nothing ever comes
+        {
+            DialogAnswers answers({"cancel"});
+            QVERIFY(!opens());
+            QVERIFY(answers.said[0].contains("no plain file"));
+        }
         QVERIFY(QFile::remove(journal));
 
         // Pages so large that they and their numbers come to nothing in 32 bits
