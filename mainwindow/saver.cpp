@@ -1,6 +1,8 @@
 #include "mainwindow/saver.h"
 
+#include <QFileInfo>
 #include <QScopedValueRollback>
+#include <QTemporaryFile>
 #include <QThread>
 
 #include "core/database.h"
@@ -14,6 +16,16 @@ static constexpr int rest = 2000;  // milliseconds
 static Saver::Shown store(const QString &file, Database::Mode mode, const Saver::Write &write) {
     Database db(file, mode);
     return db.transaction([&] { return write(db); });
+}
+
+// Takes as long as the disk does.
+static void writeBeside(const QString &database) {
+    QTemporaryFile(QFileInfo(QFileInfo(database).canonicalFilePath()).path() + "/_tmpKV_XXXXXX").open();
+}
+
+template <class Result>
+static bool isOver(const std::future<Result> &work, int milliseconds = 0) {
+    return !work.valid() || work.wait_for(std::chrono::milliseconds(milliseconds)) == std::future_status::ready;
 }
 
 static void tellWaiting(KavettaM &w) {
@@ -72,10 +84,21 @@ void Saver::saveLate() {
         if (openObject(page.key()) == *page && isChanged(w, page.key())) byItself(w, [&] { savePage(w, page.key()); });
 }
 
-bool Saver::isFree() {
+bool Saver::answers() {
+    const Database::ComesFirst first;
+    const auto comes = [this](const auto &answer) {
+        isSilent = !isOver(answer, isSilent ? 0 : 500);  // nobody waits in vain again and again
+        return !isSilent;
+    };
+    if (writing && !comes(writing->done)) return false;
     finish();
-    return Database::isFree(w.DBName);
+    if (!question.valid()) question = std::async(std::launch::async, writeBeside, w.DBName);
+    if (!comes(question)) return false;
+    question.get();
+    return true;
 }
+
+bool Saver::isFree() { return answers() && Database::isFree(w.DBName); }
 
 void Saver::waitUntilFree() {
     finish();
@@ -96,9 +119,9 @@ void Saver::waitUntilFree() {
 }
 
 void Saver::look() {
-    saveLate();
+    if ((!writing || isOver(writing->done)) && isOver(question)) saveLate();
     try {
-        if (writing && writing->done.wait_for(std::chrono::seconds(0)) == std::future_status::ready) end();
+        if (writing && isOver(writing->done)) end();
         for (const Part part : {Tree, DontForget, ScratchPad, UnsavedText})
             if (!writing && parts[part].pause.hasExpired()) begin(part);
     } catch (const Failure &) {  // it comes again, as it still differs; saving by hand tells the reason
@@ -120,7 +143,8 @@ void Saver::begin(Part part) {
 void Saver::end() {
     Writing ended = *std::exchange(writing, {});
     Kept &kept = parts[ended.part];
-    const QDeadlineTimer pause(5 * ended.needed.elapsed());  // nor do other programs
+    // Nor do other programs, and a disk that was away for an hour is back.
+    const QDeadlineTimer pause(qMin<qint64>(60000, 5 * ended.needed.elapsed()));
     if (kept.pause < pause) kept.pause = pause;
     const Shown shown = ended.done.get();
     kept.stored = ended.state;

@@ -35,14 +35,15 @@ public:
     void finish();                       // what is being written gives way; returns when nothing is
     bool isAllStored() const;            // but for the words on pages, which the user is asked about
 
-    // While another program reads or writes for long, the user goes on writing. Then this is true, he is told, and the
-    // page is saved as soon as it can be.
+    // While another program reads or writes for long, or the disk doesn't answer, the user goes on writing. Then this
+    // is true, he is told, and the page is saved as soon as it can be.
     bool savesLater(QWidget *page);
     // For who goes on with what was saved, such as sending it: waits, and throws when that takes too long
     bool saveNow(QWidget *page);
     // For who can't go on before. Any write waits, but here the window goes on showing itself, and others can read.
     void waitUntilFree();
-    bool isFree();  // for who does it later otherwise
+    bool isFree();   // for who does it later otherwise
+    bool answers();  // whether the disk does, within half a second
 
 private:
     struct Kept {
@@ -64,6 +65,8 @@ private:
     KavettaM &w;
     Kept parts[UnsavedText + 1];
     std::optional<Writing> writing;
+    std::future<void> question;  // to the disk
+    bool isSilent = false;       // is the disk
     bool isAwaited = false;
     QHash<QWidget *, int> waiting;  // pages that are still to be saved, and what they held then
 };

@@ -50,12 +50,14 @@ static QWidget *pageInFront(KavettaM &w) {
 void KavettaM::on_xbtnSaveTreeview_clicked(bool) {
     if (!DBOpenWentFine) return;
     QWidget *page = KVGui.tabMainL->currentWidget(), *writing = focusWidget();
-    if (writing && KVGui.tabDontForget->isAncestorOf(writing))
-        DFMngr::SaveDontForget(*this);
-    else if (writing && (writing == KVGui.txtPasswdPrivate || writing == KVGui.txtPasswdPublic))
+    const bool isNote = writing && KVGui.tabDontForget->isAncestorOf(writing);
+    if (writing && (writing == KVGui.txtPasswdPrivate || writing == KVGui.txtPasswdPublic))
         on_btnKVSaveEncryptionPasswords_clicked();
-    else if (QWidget *shown = pageInFront(*this); shown && isChanged(*this, shown) && !savePage(*this, shown))
+    else if (QWidget *shown = pageInFront(*this);
+             !isNote && shown && isChanged(*this, shown) && !savePage(*this, shown))
         return;  // the user was told why, and is where he can mend it
+    if (!Saves->answers()) return statusBar()->showMessage(GetMsgText(4762));  // these are saved soon in any case
+    if (isNote) DFMngr::SaveDontForget(*this);
     saveTree(*this);
     KVGui.tabMainL->setCurrentWidget(page);
     if (writing) writing->setFocus();

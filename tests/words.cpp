@@ -1,5 +1,6 @@
 #include <QClipboard>
 #include <QMimeData>
+#include <QSemaphore>
 #include <QTextBlock>
 #include <QTextList>
 
@@ -8,6 +9,7 @@
 #include "core/paths.h"
 #include "editor/show_html.h"
 #include "mainwindow/messages.h"
+#include "mainwindow/saver.h"
 #include "tests/own_time.h"
 #include "tests/window.h"
 #include "tree/tree.h"
@@ -74,6 +76,34 @@ private slots:
         QVERIFY(!gui().txtDocViewer->toPlainText().contains("Bread"));  // nobody looks
         gui().stabDocs->setCurrentWidget(gui().stabDocView);
         QCOMPARE(gui().txtDocViewer->toPlainText(), QString("Bread"));
+    }
+
+    void aDiskThatDoesNotAnswerStopsNobody() {
+        newDocument();
+        const auto disk = std::make_shared<QSemaphore>();
+        const auto asked = std::make_shared<std::atomic<int>>(0);
+        w().Saves->add(Saver::ScratchPad, {[=] { return QVariantList{asked->load()}; },
+                                           [=]() -> Saver::Write {
+                                               return [=](Database &) -> Saver::Shown {
+                                                   disk->acquire();
+                                                   return {};
+                                               };
+                                           }});
+        *asked = 1;
+        w().Saves->soon(Saver::ScratchPad);
+        QTest::qWait(200);
+        QTest::keyClicks(&editor(), "Milk");
+        QElapsedTimer time;
+        time.start();
+        gui().xbtnSaveTreeview->click();
+        QTest::qWait(2000);  // it is saved later, and nobody waits for that again and again
+        QVERIFY2(time.elapsed() < 3500, qPrintable(QString::number(time.elapsed())));
+        QTest::keyClicks(&editor(), " and honey");
+        disk->release();
+        QTRY_VERIFY_WITH_TIMEOUT(db().value("select docData from DocObj where docDisplayName='Letter'")
+                                     .toString()
+                                     .contains("Milk and honey"),
+                                 20000);
     }
 
     void fontsAreThoseOfTheirPageBeforeItWasSaved() {
