@@ -8,6 +8,8 @@
 
 // A whole night still fits into one track, and the track into the database.
 constexpr int longestTrack = 400 << 20;
+// Many stations begin with a minute of sound at once, and none needs a megabyte a second.
+constexpr int mostInAMinute = 60 << 20;
 
 Recording::Recording(const QString &address, const std::function<QString()> &title, QObject *parent)
     : QObject(parent), title(title), titleBefore(title()) {
@@ -15,6 +17,7 @@ Recording::Recording(const QString &address, const std::function<QString()> &tit
     const QUrl station = QUrl::fromUserInput(address.trimmed());
     QNetworkRequest request(station.isLocalFile() ? QUrl() : station);  // a stranger's package may name any file
     request.setAttribute(QNetworkRequest::RedirectPolicyAttribute, QNetworkRequest::NoLessSafeRedirectPolicy);
+    request.setRawHeader("Accept-Encoding", "identity");  // packed, a little could unfold to gigabytes
     reply = network.get(request);
     reply->setReadBufferSize(4 << 20);  // the web may be faster than the disk
     QTimer::singleShot(30000, this, [this] {
@@ -43,7 +46,18 @@ void Recording::take() {
     if (!file.isOpen()) begin();
     const QByteArray sound = reply->readAll();
     if (file.write(sound) != sound.size()) {
-        fault = file.errorString();
+        fault = "its file could not be written: " + file.errorString();
+        return stop();
+    }
+    if (!minute.isValid() || minute.hasExpired(60000)) {
+        minute.start();
+        inThisMinute = 0;
+    }
+    inThisMinute += sound.size();
+    const qint64 length = reply->header(QNetworkRequest::ContentLengthHeader).toLongLong();
+    const bool isOneFile = length > 0 && length <= longestTrack;
+    if (inThisMinute > mostInAMinute && !isOneFile) {
+        fault = "the station sends far more than sound needs";
         return stop();
     }
     const QString now = title();

@@ -40,6 +40,8 @@ private:
     QString titleBefore, extension;  // "mp3" or "aac"
     QFile file;                      // of the track that is coming
     QElapsedTimer age;               // of this track
-    QString fault;                   // why the file takes no more
-    bool starting = true;            // the title has not changed yet
+    QElapsedTimer minute;
+    qint64 inThisMinute = 0;  // bytes
+    QString fault;            // why it doesn't go on
+    bool starting = true;     // the title has not changed yet
 };

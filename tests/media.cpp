@@ -640,6 +640,14 @@ void Media::stationsThatDoNotPlay() {
     }
     QVERIFY(!w().RecordInProgress && gui().lblRecording->isHidden());
     QVERIFY2(page.sent < 100 << 20, qPrintable(QString::number(page.sent)));
+    EndlessServer flood("HTTP/1.1 200 OK\r\nContent-Type: audio/mpeg\r\n\r\n");
+    gui().txtOnlineRadioStreamURL->setText(flood.address());
+    {
+        DialogAnswers answers({"ok"});
+        gui().btnRecord->click();
+        QTRY_VERIFY_WITH_TIMEOUT(answers.said.value(0).contains("more than sound needs"), 30000);
+    }
+    QVERIFY(KVTree::TreeViewNodeSearchByText(w(), "None"));
     EndlessServer list("HTTP/1.1 200 OK\r\nContent-Type: audio/x-mpegurl\r\n\r\n#EXTM3U\n",
                        "http://127.0.0.1:9/song.mp3\n");
     gui().txtOnlineRadioStreamURL->setText(list.address() + "live.m3u");
