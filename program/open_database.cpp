@@ -116,6 +116,7 @@ static bool isOpenElsewhere(KavettaM &w, Database &db) {
     tellDatabase(w.DBName, ownNumber(db));
     for (const Run &run : otherRuns()) {
         if (!run.lives || !isSame(run.database, w.DBName)) continue;
+        tellDatabase({}, 0);  // a message that is left standing is no window
         messageHtml(w, GetMsgHTML(3454).replace("_Name_", QFileInfo(w.DBName).fileName().toHtmlEscaped()));
         QLocalSocket window;
         window.connectToServer(socketIn(run.folder));
