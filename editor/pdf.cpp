@@ -161,8 +161,8 @@ void PDF::Writer(KavettaM &w, const QString &PaperSize) {
     if (w.KVGui.tabMainR->currentWidget() == w.KVGui.tabInternet) return writeWebPage(w);
     const Edit::ActiveEditor active = Edit::GetActiveEditor(w);
     const Page page = pageOf(w, shownPage(w));
-    const bool isOfPage = active.DBID == openObject(page.widget);  // and not what is written beside it
-    const QTextEdit *editor = page.finished && isOfPage ? page.finished(w) : Edit::editorAbove(w);
+    const bool isOfPage = page.finished && active.DBID == openObject(page.widget);  // and not what is written beside it
+    const QTextEdit *editor = isOfPage ? page.finished(w) : Edit::editorAbove(w);
     const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, active.DBID);
     if (!item || !editor) return;
     const QString title = FileSanatize(withoutSign(item->text(0)));
