@@ -83,6 +83,10 @@ void Export::tenPagesOfText() {
     gui().actionEditFind->trigger();
     gui().btnPDFGenerate->click();
     QVERIFY(textOf(newPDF()).contains("Line 620 of it"));  // what a search marks, nobody has chosen
+
+    gui().btnShowTabEmail->click();
+    gui().stabEmail->setCurrentWidget(gui().stabEmailInbox);
+    gui().btnPDFGenerate->click();  // nothing is open there
 }
 
 void Export::picturesFitThePage() {
