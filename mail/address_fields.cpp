@@ -165,6 +165,15 @@ void KavettaM::on_txtTIMInvite_returnPressed() {
         KVGui.cbxTIMType->setCurrentIndex(KVGui.cbxTIMType->findData("MeetingRequest"));
 }
 
+// In mails he may be called "office". Paper wants his organization and his own name.
+static QString nameOnInvoice(const Address &customer, const std::optional<ContactRecord> &contact) {
+    if (!contact || contact->NickName != customer.name) return customer.name;  // somebody else at that address
+    QStringList names = {contact->Organisation.trimmed(), (contact->FirstName + ' ' + contact->LastName).trimmed()};
+    names.removeAll(contact->MailAddress.section('@', 0, 0));  // which a new contact has as its first name
+    names.removeAll("");
+    return names.isEmpty() ? customer.name : names.join('\n');
+}
+
 void KavettaM::on_txtCreateInvoiceFor_returnPressed() {
     QComboBox *recipient = KVGui.cbxCreateInvoiceFor;
     if (!take(*this, KVGui.txtCreateInvoiceFor, recipient, true)) return;
@@ -173,8 +182,9 @@ void KavettaM::on_txtCreateInvoiceFor_returnPressed() {
     const auto contact = GetContactByEmailAddress(db, customer.address, customer.name);
     recipient->setWhatsThis(QString::number(contact ? contact->DBID : -1));
     const QString address = Mail::postalAddress(*this, customer);
-    showHtml(*this, KVGui.txtCreateInvoiceContactData, address.isEmpty() ? customer.name.toHtmlEscaped() : address);
-    KVGui.txtCreateInvoiceContactData->document()->setModified(true);  // as if the user had typed it
+    QTextEdit *onInvoice = KVGui.txtCreateInvoiceContactData;
+    address.isEmpty() ? setWords(onInvoice, nameOnInvoice(customer, contact)) : showHtml(*this, onInvoice, address);
+    onInvoice->document()->setModified(true);  // as if the user had typed it
 }
 
 QString Mail::postalAddress(KavettaM &w, const Address &person) {

@@ -310,6 +310,17 @@ private slots:
         QVERIFY(turnTo(w(), gui().stabInvoices, invoice));
         QCOMPARE(customer(), "Carlo, Road of Carlo");
         QCOMPARE(w().ComboBox2List(gui().cbxCreateInvoiceFor), "Carlo,carlo@example.org");
+
+        // Who has no address there gets one by name.
+        Database file = db();
+        AddContact(file, {.NickName = "office",
+                          .MailAddress = "office@example.org",
+                          .FirstName = "Rosa",
+                          .LastName = "Klein",
+                          .Organisation = "Klein Bakery"});
+        gui().txtCreateInvoiceFor->setText("office@example.org");
+        QTest::keyClick(gui().txtCreateInvoiceFor, Qt::Key_Return);
+        QCOMPARE(customer(), "office, Klein Bakery\nRosa Klein");
     }
 
     void theLastWordsOfTheTemplateCount() {
