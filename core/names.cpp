@@ -11,10 +11,9 @@
 
 namespace {
 
-QString replaced(const QString &text, const char *characters) {
-    QString safe = cutName(text.trimmed()).trimmed();
-    for (const char *c = characters; *c; ++c) safe.replace(QLatin1Char(*c), QLatin1Char('_'));
-    return safe;
+QString replaced(QString text, const char *characters) {
+    for (const char *c = characters; *c; ++c) text.replace(QLatin1Char(*c), QLatin1Char('_'));
+    return text;
 }
 
 bool turns(QChar c) { return (c >= 0x202a && c <= 0x202e) || (c >= 0x2066 && c <= 0x2069); }
@@ -77,9 +76,13 @@ QString withAddress(const QString &name, const QString &address) {
     return shown.isEmpty() ? place : shown + " <" + place + '>';
 }
 
-QString FileSanatize(const QString &xData) { return replaced(xData, ",<>*;:|&$%()[]{}\\/'\""); }
+QString onOneLine(const QString &text) { return cutName(text.trimmed()).trimmed(); }
 
-QString NameSanatize(const QString &xData) { return replaced(xData, "*;'\""); }
+QString FileSanatize(const QString &xData) { return replaced(onOneLine(xData), ",<>*;:|&$%()[]{}\\/'\""); }
+
+QString NameSanatize(const QString &xData) { return asInNames(onOneLine(xData)); }
+
+QString asInNames(const QString &words) { return replaced(words, "*;'\""); }
 
 bool goesBefore(const QString &name, const QString &other) {
     thread_local const QCollator people = [] {

@@ -26,6 +26,8 @@ QString shownSite(const QUrl &address);
 
 QString FileSanatize(const QString &xData);  // safe as a part of a file name
 QString NameSanatize(const QString &xData);  // safe as a display name
+QString asInNames(const QString &words);     // "Mum's" is "Mum_s" there
+QString onOneLine(const QString &text);      // as a person typed it, but for what cutName() takes out
 
 // As people sort: apple, Äpfel, Track 2, track 10, Zebra
 bool goesBefore(const QString &name, const QString &other);

@@ -3,8 +3,10 @@
 #include <QHash>
 #include <QMutex>
 #include <QRegularExpression>
+#include <QSet>
 #include <QTextDocumentFragment>
 
+#include "core/names.h"
 #include "core/secrets.h"
 
 namespace {
@@ -163,13 +165,18 @@ QString plainSpelling(const QString &text) {
 }
 
 bool isWordIn(const QString &text, const QString &words) {
-    return plainSpelling(text).contains(plainSpelling(words), Qt::CaseInsensitive);
+    const QString plain = plainSpelling(text), typed = plainSpelling(words);
+    return plain.contains(typed, Qt::CaseInsensitive) ||
+           (plain.contains('_') && plain.contains(asInNames(typed), Qt::CaseInsensitive));
 }
 
-ReadableText::ReadableText(const QString &target)
-    : target(plainSpelling(target.simplified())),
-      letters(plainPiece(this->target)),
-      areAll(letters.pattern().size() == this->target.size()) {}
+ReadableText::ReadableText(const QString &target) {
+    const QString typed = plainSpelling(target.simplified());
+    for (const QString &words : QSet<QString>{typed, asInNames(typed)}) {
+        const QByteArray letters = plainPiece(words);
+        targets << Target{words, QByteArrayMatcher(letters), letters.size() == words.size()};
+    }
+}
 
 bool ReadableText::isIn(const QByteArray &stored, Form form) const {
     if (Encrypt::isEncrypted(stored)) return false;
@@ -181,6 +188,7 @@ bool ReadableText::isIn(const QByteArray &stored, Form form) const {
         words.add(stored.constBegin(), stored.constEnd());
         text = words.take();
     }
-    if (letters.indexIn(text) < 0) return false;
-    return areAll || isWordIn(QString::fromUtf8(text), target);
+    return std::any_of(targets.begin(), targets.end(), [&](const Target &target) {
+        return target.letters.indexIn(text) >= 0 && (target.areAll || isWordIn(QString::fromUtf8(text), target.words));
+    });
 }

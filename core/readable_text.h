@@ -2,9 +2,11 @@
 
 #include <QByteArrayMatcher>
 #include <QString>
+#include <QVector>
 
 // Whether a person finds the words in the text: with any capitals, with "ss" for "ß", with or without the dot of a
-// Turkish i, and with an accent that stands as a sign of its own, as in the file names of some systems.
+// Turkish i, with an accent that stands as a sign of its own, as in the file names of some systems, and "Mum_s poems"
+// by "Mum's".
 bool isWordIn(const QString &text, const QString &words);
 
 // The text without what isWordIn overlooks, but for the capitals
@@ -19,7 +21,10 @@ public:
     bool isIn(const QByteArray &stored, Form form) const;  // never in an encrypted value
 
 private:
-    const QString target;
-    const QByteArrayMatcher letters;  // the longest piece of it that has one form only
-    const bool areAll;
+    struct Target {
+        QString words;
+        QByteArrayMatcher letters;  // the longest piece of them that has one form only
+        bool areAll;
+    };
+    QVector<Target> targets;
 };

@@ -66,7 +66,7 @@ void write(const Ui_Kavetta &gui, Database &db, int DBID, const Letter &letter, 
     db.run(
         "update MailObj set moBelongsToID=iif(:owner, :owner, moBelongsToID), moSizeExclAttachments=:size, "
         "moSizeInclAttachments=:size, monofAttachments=0, moMsgID='', moRStatus='R', moMStatus='N', "
-        "moDisplayName=:subject, moSubject=:subject, moDateSend='', moDateReceived='', moToList=:to, moCcList=:cc, "
+        "moSubject=:subject, moDateSend='', moDateReceived='', moToList=:to, moCcList=:cc, "
         "moSendByID=iif(:sender='', moSendByID, :sender), moReceivedByID=:first, moAttachmentIDs='0', "
         "moBodyFormat='emailhtml', moTextBody=:text, moHTMLBody=:html, moData=:data where moID=:DBID",
         {{"owner", owner},
@@ -255,7 +255,7 @@ int Mail::CreateNewEmail(KavettaM &w, const New &mail) {
         const QString html = pageWith(gui, mail.header, mail.html.isEmpty() ? Edit::newText(w, "") : mail.html);
         const int account = qMax(0, gui.cbxEmailSender->currentIndex());
         Letter letter{
-            .subject = NameSanatize(subject),
+            .subject = onOneLine(subject),
             .sender = mail.sender.isEmpty() ? gui.cbxEmailSender->itemData(account, TypeRole).toString() : mail.sender,
             .to = writeAddresses(mail.to),
             .cc = writeAddresses(mail.cc),
@@ -266,7 +266,7 @@ int Mail::CreateNewEmail(KavettaM &w, const New &mail) {
         QVector<Object> files;
         db.transaction([&] {
             added = addObject(db, mail.parent ? *mail.parent : placeForNew(w, Root::Contacts), Entry::Email,
-                              letter.subject, {{"moBelongsToID", Root::Contacts}});
+                              NameSanatize(subject), {{"moBelongsToID", Root::Contacts}});
             text = withOwnPictures(db, added.id, html);
             letter.text.html = text.html;
             write(gui, db, added.id, letter);

@@ -4,6 +4,7 @@
 #include <QIdentityProxyModel>
 #include <QMouseEvent>
 
+#include "core/names.h"
 #include "core/readable_text.h"
 
 namespace {
@@ -35,13 +36,14 @@ public:
 constexpr int SpellingRole = Qt::UserRole;
 
 QString spellingOf(const QString &text) { return plainSpelling(text).remove('\''); }
+QString spellingOfTag(const QString &text) { return asInNames(plainSpelling(text)).remove('_'); }  // it may be a name
 
 class Spelled : public QIdentityProxyModel {
 public:
     using QIdentityProxyModel::QIdentityProxyModel;
 
     QVariant data(const QModelIndex &index, int role) const override {
-        return role == SpellingRole ? spellingOf(index.data(Qt::EditRole).toString())
+        return role == SpellingRole ? spellingOfTag(index.data(Qt::EditRole).toString())
                                     : QIdentityProxyModel::data(index, role);
     }
 };
@@ -105,7 +107,7 @@ Offers::Offers(QAbstractItemModel *texts, QObject *parent) : QCompleter(parent) 
 void Offers::offer(const QStringList &texts, const QStringList &others) { found->offer(texts, others); }
 
 QStringList Offers::splitPath(const QString &typed) const {
-    if (!found) return {spellingOf(typed)};
+    if (!found) return {spellingOfTag(typed)};
     found->look(spellingOf(typed));
     return {""};  // they are all offered
 }

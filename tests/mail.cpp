@@ -164,7 +164,7 @@ void Mails::whatIsWrittenIsThereAgain() {
     QVERIFY2(text.startsWith("Dear Bob"), qPrintable(text));
     QCOMPARE(text.count("by train"), 1);
     QCOMPARE(firstPicture(gui().txtEmailEditor), QColor(Qt::blue));
-    QCOMPARE(gui().txtEmailSendSubject->text(), "Don_t wait");
+    QCOMPARE(gui().txtEmailSendSubject->text(), "Don't wait");
     QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "Bob,bob@example.org");
     const auto files =
         db().rows("select binDisplayName from binObj where binBelongsToID=:id order by binID", {{"id", mail}});

@@ -435,6 +435,10 @@ private slots:
                                                  << "none" << QStringList{"    Artist Bach - :\n         Suites"};
         QTest::newRow("title") << "tracks"
                                << "gigue" << QStringList{"    Artist Bach - :\n         Suites"};
+        QTest::newRow("apostrophe") << "tracks"
+                                    << "AIN'T" << QStringList{"    Artist Bill - :\n         Ain_t No Sunshine"};
+        QTest::newRow("apostrophe in the tree") << "treeview"
+                                                << "Mum's" << QStringList{"    Mum_s poems", "    Mum's songs"};
         QTest::newRow("senders") << "email"
                                  << "hello" << QStringList{mail + "draft", a, mail + "4", x,
                                                            mail + "3",     a, mail + "2", mail + "1"};
@@ -448,12 +452,14 @@ private slots:
         QFETCH(QString, target);
         QFETCH(QStringList, found);
         add(Root::Documents, 1001, "Gr\u00fcne \u00e4pfel");
+        add(Root::Documents, 1008, "Mum_s poems");
+        add(Root::Documents, 1009, "Mum's songs");
         db().run(
             "insert into DocObj (docID, docDisplayName, docData) values"
             "(1002, 'Plan', '<p>100% SURE</p>'), (1003, 'Empty', cast('_none_' as blob))");
         db().run(
             "insert into TrackObj (toID, toDisplayName, toArtist, toAlbum, toNotes) values"
-            "(1004, 'Gigue', 'Bach', 'Suites', '_none_')");
+            "(1004, 'Gigue', 'Bach', 'Suites', '_none_'), (1007, 'Lovely Day', 'Bill', 'Ain_t No Sunshine', '')");
         db().run("insert into MailContacts (mcID, mcNickName, mcMailAddress) values (1005, 'Ann', 'ann@x.org')");
         db().run(
             "insert into MailObj (moID, moDisplayName, moSendByID, moTextBody, moHTMLBody) values"
