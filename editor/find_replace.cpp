@@ -93,7 +93,10 @@ void KavettaM::on_btnReplace_clicked(bool) {
 void KavettaM::on_btnReplaceFindNext_clicked(bool) {
     QTextEdit *editor = Edit::editorAbove(*this);
     const QString text = KVGui.txtReplaceSearchFor->text();
-    if (editor && !findIn(*this, editor, text) && !findIn(*this, editor, text, QTextDocument::FindBackward))
+    if (!editor || text.isEmpty()) return;
+    EditFindStr = text;  // for F3
+    FindDirection = 0;
+    if (!findIn(*this, editor, text) && !findIn(*this, editor, text, QTextDocument::FindBackward))
         tellMissing(*this, text);
 }
 

@@ -319,6 +319,11 @@ private slots:
         for (int i = 0; i < 7; ++i) positions << press();
         QCOMPARE(positions, (QList<int>{4, 7, 7, 4, 1, 1, 4}));
         QVERIFY(answers.said.last().contains("reached begin"));
+
+        editor().moveCursor(QTextCursor::Start);
+        gui().txtReplaceSearchFor->setText(" ");
+        gui().btnReplaceFindNext->click();
+        QCOMPARE(press(), 6);
     }
 
     void findsTurkishCapitals() {
