@@ -23,6 +23,9 @@ struct Table {
 
 // No keys, constraints or defaults: identifiers are unique because they come from one counter, and packages copy whole
 // rows between files.
+//
+// Existing databases keep their columns: reading a new one by its name would lock people out of theirs. A new setting
+// gets a table of its own in `laterTables`, made before it is read.
 const Table tables[] = {
     {"Kavetta",
      "DBName text, DBID integer, CrDate text, CreationMachine text, CreationSystem text, NextIDToUse integer"},
