@@ -4,8 +4,8 @@
 
 class QTextDocument;
 
-// HTML that was written anew, without what keeps Qt busy for minutes, such as tables in tables in tables or lines
-// that are kilometers high. What newsletters hide goes, too.
+// Makes HTML that Qt can bear, from what writtenAnew() gives: without what keeps it busy for minutes, such as tables in
+// tables in tables or lines that are kilometers high. What newsletters hide goes, too.
 //
 // Headings that the editor wrote become paragraphs, whose state tells the level: Qt would show them in the size of
 // their tag, whatever size their words have.

@@ -36,7 +36,7 @@ static QByteArray dataOf(const std::function<QByteArray()> &picture) {
 QString CopiedText::withPictures() const {
     static const QRegularExpression stored("(?<= src=\")cid:\\d+(?=\")");
     const QString html = text.toHtml();
-    qint64 room = 50'000'000;  // whoever asks waits for them, and some programs ask for all that is copied
+    qint64 room = 50'000'000;  // the program that asks waits for them, and some ask for all that is copied
     QString whole;
     int copied = 0;
     for (auto found = stored.globalMatch(html); found.hasNext() && room > 0;) {

@@ -51,7 +51,7 @@ sqlite3 *handleOf(const QSqlDatabase &db) { return *static_cast<sqlite3 *const *
 // SQLite asks whether to try again. No event runs meanwhile: what it did could hold the lock that is waited for.
 int waitForOthers(void *, int times) {
     thread_local QElapsedTimer waited;
-    thread_local QDeadlineTimer inVain;  // until then, who goes on with the same command doesn't wait all over again
+    thread_local QDeadlineTimer inVain;  // until then, further tries give up soon
     if (times == 0) waited.start();
     if (waited.hasExpired(inVain.hasExpired() ? Database::patience : 100)) {
         inVain.setRemainingTime(1000);
@@ -110,7 +110,7 @@ Database::Database(const QString &file, Mode mode) : file(file), mode(mode) {
         command("pragma cell_size_check = on");
         if (mode == GivesWay) {
             command("pragma busy_timeout = 100");
-            command("pragma cache_size = -262144");  // what doesn't fit is written early, and locks out who reads
+            command("pragma cache_size = -262144");  // what doesn't fit is written early, and keeps others from reading
             sqlite3_progress_handler(
                 handleOf(db), 1000, [](void *) { return writers > 0 ? 1 : 0; }, nullptr);
         }
@@ -261,7 +261,7 @@ static bool isPossible(const QString &file, const QString &sql) {
         return true;
     } catch (const Database::Locked &) {
         return false;
-    } catch (const Failure &) {  // who goes on learns the reason
+    } catch (const Failure &) {  // the next command tells the reason
         return true;
     }
 }
@@ -281,7 +281,7 @@ Database::Transaction::~Transaction() {
 }
 
 void Database::Transaction::commit() {
-    // Who only asks, or fills a temporary table, leaves the file alone: that needs neither the disk nor a lock.
+    // Reading or filling a temporary table leaves the file alone: that needs neither the disk nor a lock.
     const bool writes = sqlite3_txn_state(handleOf(db.db), "main") == SQLITE_TXN_WRITE;
     const qint64 next = writes ? db.number() + 1 : 0;
     if (writes) db.command("pragma user_version = " + QString::number(next));

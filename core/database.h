@@ -36,7 +36,7 @@ using Values = QVector<std::pair<QString, QVariant>>;  // by the names of column
 //     Database db(w.DBName);
 //     for (const Row &row : db.rows("select docID, docSubject from DocObj where docType = :type", {{"type", 3}})) ...
 //
-// Every failure is thrown as a Failure. Whoever finds the file locked by another program waits.
+// Every failure is thrown as a Failure. While another program has locked the file, a command waits.
 class Database {
 public:
     struct Locked : Failure {  // for longer than anybody waits
@@ -48,8 +48,8 @@ public:
         using Failure::Failure;
     };
     // ReadOnly is for files that nobody writes: it can't undo what a killed program left half written.
-    // GivesWay is for what can as well be written later. It waits for others 0.1 seconds at most, lets them read until
-    // it commits, and fails as Locked as soon as somebody else in this program wants to write.
+    // GivesWay is for what can as well be written later. It waits for other programs 0.1 seconds at most, lets them
+    // read until it commits, and fails as Locked as soon as another connection of this program wants to write.
     enum Mode { ReadWrite, ReadOnly, Create, GivesWay };
     explicit Database(const QString &file, Mode mode = ReadWrite);
 

@@ -5,7 +5,7 @@
 #include <functional>
 
 // HTML from anywhere is written anew, from what was understood of it: known tags, attributes and styles, with harmless
-// values. Whoever reads it afterwards, Qt above all, finds the same in it as this program.
+// values. So Qt and other programs find the same in it as this one.
 
 // Which pictures a text keeps, and with them all that is fetched from elsewhere when the text is shown or sent. Links
 // that run something go with those.

@@ -40,7 +40,7 @@ public:
     };
     void addPicture(const Picture &picture);
     void readAnew(const QUrl &picture);  // which was changed where it is stored
-    void waitForPictures();              // for whoever needs more than room for them
+    void waitForPictures();              // for paper and copies, which need more than room for them
     // How to read them once more, also those that were deleted from the text
     const QHash<QUrl, std::function<QByteArray()>> &storedPictures() const { return stored; }
 

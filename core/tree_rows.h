@@ -18,7 +18,7 @@ QByteArray iconData(const QString &file);  // the icon as it is stored; nothing 
 
 QVector<TreeRow> readTree(Database &db);
 // In the place of the old one, which stays when it fails. Writes only what differs from `stored`, the rows as they
-// stand there: whoever names them has read or compared them in the same transaction. Gives them as they are stored now.
+// stand there: the caller has read or compared them in the same transaction. Gives them as they are stored now.
 QVector<TreeRow> writeTree(Database &db, QVector<TreeRow> rows, const QVector<TreeRow> &stored = {});
 bool isStored(Database &db, const QVector<TreeRow> &rows);  // still, or has another program written the tree meanwhile?
 

@@ -53,6 +53,6 @@ private:
     QHash<QString, QString> addresses;                // by name; empty for one that several people have
 };
 
-// Stores a new contact, below the contacts' root unless told. Whoever wants no second one for an address looks first.
+// Stores a new contact, below the contacts' root unless told. The caller looks first whether it is there already.
 Object AddContact(Database &db, ContactRecord contact, int parent = Root::Contacts);
 void saveContact(Database &db, ContactRecord contact);

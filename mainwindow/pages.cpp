@@ -299,8 +299,8 @@ bool store(KavettaM &w, const Page &page) {
     return true;
 }
 
-// Whether the pages' words are out of the way: first all questions, then all saving, then all discarding. Whoever has
-// `more` to ask does it before that, so that nothing is lost when the user gives up there.
+// Whether the pages' words are out of the way: first all questions, then all saving, then all discarding. Before
+// the last, `more` asks what the caller wants to know besides: nothing is lost when the user gives up there.
 bool settle(KavettaM &w, const QVector<Page> &asked, const std::function<bool()> &more = {}) {
     QVector<Page> kept, dropped;
     const QVector<Page> all = pages(w);

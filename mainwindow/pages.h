@@ -42,7 +42,7 @@ struct Page {
     Fill (*read)(KavettaM &, int DBID) = nullptr;
     // Writes what stands on the page in one transaction, or throws. Gives the number that it is stored under; 0 when it
     // was refused, and the user knows why. It gets 0 only for a page with an `open` list, and makes the object then;
-    // else the object was there a moment ago, and whoever saves tells when it is gone.
+    // else the object was there a moment ago, and pages.cpp tells the user when it is gone.
     int (*save)(KavettaM &, int DBID) = nullptr;  // none for a page that only shows
     // For paper, where that isn't what stands in `editor`: completes and saves it first. None when that can't be, and the
     // user knows why.
@@ -76,20 +76,20 @@ int openObject(const QWidget *page);  // the object that it holds; -1 for none. 
 // can't be read or made, nothing has changed.
 bool turnTo(KavettaM &w, QWidget *page, int DBID);  // and brings it to the front; 0 empties the page
 // A new one, which `make` stores with all that it begins with, and shows in the tree; an id of 0 gives up. `ask` wants
-// its name or its file: after unsaved words were saved, and before others are dropped, so that who cancels it has lost
-// nothing either. Gives its number, or 0.
+// its name or its file: after unsaved words were saved, and before others are dropped, so that nothing is lost when the
+// user cancels it, either. Gives its number, or 0.
 using Ask = std::function<std::optional<QString>()>;
 int turnToNew(KavettaM &w, QWidget *page, const Ask &ask, const std::function<Object(const QString &answer)> &make);
 // For what plays by itself: asks nothing, stays in the back, and gives way to unsaved words.
 bool follow(KavettaM &w, QWidget *page, int DBID);
 
-// One of these is at work: whoever watches tabs lets it finish.
+// True while one of these is at work: slots that watch tabs do nothing then.
 bool isTurning();
 
 bool savePage(KavettaM &w, QWidget *page);  // what its button "Save" does. False when it was refused
-// Whoever reads, sends, copies or rewrites objects calls this first. They are then stored with all that belongs to them
-// as the user has them by now: what other programs have just saved comes in, and he may save what is changed on pages.
-// False when he stays.
+// Code that reads, sends, copies or rewrites objects calls this first. They are then stored with all that belongs to
+// them as the user has them by now: what other programs have just saved comes in, and he may save what is changed on
+// pages. False when he stays.
 bool saveFirst(KavettaM &w, const QSet<int> &objects);
 // All pages that hold an object: nobody is asked about the songs that he has just heard.
 bool saveFirst(KavettaM &w);

@@ -9,5 +9,5 @@ class QEventLoop;
 struct VideoAddress {
     QString url, title, ext;
 };
-// None when there is no video. The loop runs meanwhile; whoever ends it ends the search.
+// None when there is no video. The loop runs meanwhile, and the search ends with it.
 std::optional<VideoAddress> findVideo(const QString &page, bool audioOnly, const QString &proxy, QEventLoop &waiting);

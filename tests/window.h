@@ -79,7 +79,8 @@ public:
         QTest::mouseClick(tree.viewport(), Qt::LeftButton, {}, tree.visualItemRect(item).center());
     }
 
-    // Past the window, which judges what is meant, a widget gets every press.
+    // Sent to the window, as from a real mouse: mainwindow/hand.cpp drops the click that nobody can have meant. Sent to
+    // the widget itself, both would count.
     void doubleClick(const QWidget *widget) {
         QTest::mouseDClick(w().windowHandle(), Qt::LeftButton, {}, widget->mapTo(&w(), widget->rect().center()));
     }

@@ -120,6 +120,7 @@ bool isEdited(const KavettaM &w, int DBID, const QString &path) {
     return !kind || (!Encrypt::isEncrypted(stored) && stored != readWholeFile(path));
 }
 
+// They tell which objects stay as they are when another program has changed their file: see Stays.
 using Test = bool (*)(KavettaM &, int);
 QVector<Test> &staying() {
     static QVector<Test> tests;

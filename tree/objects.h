@@ -32,8 +32,8 @@ public:
     static void nothing(KavettaM &, int) {}  // of what leads elsewhere: editing would play or make something
 };
 
-// Lists and calendars that show all objects of some kinds, told beside their own code too. Whoever adds or removes
-// objects calls fillAgain() with their kinds, which shows the open ones anew, too.
+// Lists and calendars that show all objects of some kinds, told beside their own code too. Code that adds or
+// removes objects calls fillAgain() with their kinds, which shows the open ones anew, too.
 class ShowsAll {
 public:
     ShowsAll(int type, void (*fill)(KavettaM &));

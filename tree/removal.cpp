@@ -108,7 +108,8 @@ static QStringList textsLeftWithGaps(KavettaM &w, Database &db, const QVector<Ob
     return left;
 }
 
-// A slipped key never takes the text on which one works. Whoever writes on a sent mail does it in a copy.
+// Which of the objects that go are open for writing. The user is asked about these, as the key may have slipped. A sent
+// mail is none of them: he writes on in a copy of it.
 static QStringList openForWriting(KavettaM &w, Database &db, const QSet<int> &going, const QWidget *askedOn) {
     const auto wasSent = [&](int DBID) {
         return db.value("select moMStatus from MailObj where moID=:DBID", {{"DBID", DBID}}) == "S";
