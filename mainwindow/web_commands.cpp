@@ -169,6 +169,7 @@ void showOnWebPage(KavettaM &w, const QUrl &given, Whose words) {
         settings->setAttribute(QWebEngineSettings::JavascriptEnabled, w.flgWebJS);
     }
     view->load(address);
+    if (!w.KVGui.tabMainL->isAncestorOf(w.focusWidget())) view->setFocus();  // the user may go on in the tree
 }
 
 void KavettaM::WebLinkHovered(const QString &strHyperlink) {

@@ -133,6 +133,14 @@ private slots:
         press(gui().btnSendEmail);
         QTRY_VERIFY_WITH_TIMEOUT(arrived(2), 60000);
         QVERIFY(provider.mails("ben")[1].contains("text/calendar"));
+
+        key(Qt::Key_S, Qt::ControlModifier | Qt::ShiftModifier);
+        type("Ask Ben");
+        go(gui().cbxSearchIn);
+        type("Documents");
+        back(gui().txtSearchFor);
+        key(Qt::Key_Return);
+        QTRY_VERIFY(!gui().lstSearchFor->findItems("Plans", Qt::MatchContains).isEmpty());
     }
 
     void aHeldKeyDeletesOnce() {

@@ -176,6 +176,7 @@ void Web::pagesAreShown() {
         gui().btnWebGotoURL->click();
     }
     QTRY_COMPARE_WITH_TIMEOUT(gui().stabWeb->tabText(0), QString("start.example"), 15000);
+    QVERIFY(gui().wkit1->isAncestorOf(w().focusWidget()));
     QCOMPARE(gui().tabMainR->currentWidget(), gui().tabInternet);
     gui().wkit1->page()->runJavaScript("getSelection().selectAllChildren(document.body)");
     QTRY_COMPARE(gui().wkit1->selectedText(), QString("Hello world"));
