@@ -17,6 +17,8 @@
 #include "mail/received_items.h"
 #include "mainwindow/completion.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/messages.h"
+#include "mainwindow/pages.h"
 #include "tree/objects.h"
 #include "tree/removal.h"
 #include "tree/tree.h"
@@ -242,7 +244,11 @@ void Mail::connectPages(KavettaM &w) {
     // From the text, where the Tab key writes
     auto *send =
         new QShortcut(QKeySequence("Ctrl+Return"), gui.stabEmailSend, nullptr, nullptr, Qt::WidgetWithChildrenShortcut);
-    QObject::connect(send, &QShortcut::activated, gui.btnSendEmail, &QPushButton::click);
+    QObject::connect(send, &QShortcut::activated, gui.btnSendEmail, [&w] {
+        const Ui_Kavetta &gui = w.KVGui;
+        // The user may only have wanted a new line, in the middle of a sentence.
+        if (openObject(gui.stabEmailSend) < 0 || ask(w, 4710)) gui.btnSendEmail->click();
+    });
     gui.btnSendEmail->setToolTip("Ctrl+Return");
     gui.txtEmailSendCc->setToolTip(
         QString("To hide the recipients from each other, add %1 here.").arg(HiddenRecipients));

@@ -120,7 +120,10 @@ private slots:
         type("ben@example.org");
         key(Qt::Key_Return);
         press(gui().btnEmailAttach, {report.fileName()});
-        press(gui().btnSendEmail);
+        {
+            DialogAnswers answers({"yes"});
+            key(Qt::Key_Return, Qt::ControlModifier);
+        }
         QTRY_VERIFY_WITH_TIMEOUT(arrived(1), 60000);
         QVERIFY(provider.mails("ben")[0].contains(QByteArray("FigureOfMay").toBase64()));
 
