@@ -21,9 +21,9 @@ void Image::CreateFromSelection(KavettaM &w) {
     if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
     EndSlideShow(w);  // the next slide would take its place
-    if (!turnTo(w, gui.tabImages, 0)) return;
     message(w, 3062);
-    const QPixmap window = w.grab();
+    const QPixmap window = w.grab();  // with the picture that may be open
+    if (!turnTo(w, gui.tabImages, 0)) return;
     gui.tabMainR->setCurrentWidget(gui.tabImages);
     for (QWidget *bar : std::initializer_list<QWidget *>{gui.mnuKavetta, gui.tabMainL, gui.fraHButtonBar,
                                                          gui.fraVButtonBar, gui.fraImageTools})

@@ -559,11 +559,14 @@ void PicturePages::ofTheWindow() {
     const int open = add("Open.png", encoded(picture(300, 200)));
     view();
     const QByteArray before = stored(open);
+    QLabel *label = gui().lblImageView;
+    const QPoint middle = label->mapTo(&w(), label->rect().center());
+    QColor inMiddle;
     const auto select = [&](QPoint from, QPoint to) {
         DialogAnswers answers({"ok"});
         gui().actionMakeScreenshotFromSelection->trigger();
         QVERIFY(!gui().tabMainL->isVisible());
-        QLabel *label = gui().lblImageView;
+        inMiddle = w().grab().toImage().pixelColor(middle);
         QTest::mousePress(label, Qt::LeftButton, {}, label->mapFrom(&w(), from));
         QMouseEvent move(QEvent::MouseMove, label->mapFrom(&w(), to), Qt::NoButton, Qt::LeftButton, {});
         QApplication::sendEvent(label, &move);
@@ -573,6 +576,7 @@ void PicturePages::ofTheWindow() {
     };
     const int pictures = count();
     select({300, 200}, {300, 200});
+    QCOMPARE(inMiddle, QColor(Qt::red));  // of the open picture
     QCOMPARE(count(), pictures);
     select({300, 200}, {100, 50});
     const int taken = itemId(gui().tvKavetta->currentItem());
