@@ -258,9 +258,12 @@ static void store(KavettaM &w, const QImage &picture) {
 void Image::ResizeApply(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
     if (openObject(gui.tabImages) < 0) return;
+    const double percent = gui.txtImageResizeValue->text().toDouble();
     // Written anew, a photo would lose a little each time.
-    if (w.ImageIsRotated || gui.txtImageResizeValue->text().toDouble() != 100) {
+    if (w.ImageIsRotated || percent != 100) {
         const QImage picture = edited(w);
+        // The user may only have wanted to see all of it.
+        if (!picture.isNull() && percent < 100 && !askToDelete(w, GetMsgHTML(4711), 4712)) return;
         store(w, picture);
         showStored(w, picture);
         setChanged(gui.tabImages, nullptr);

@@ -104,8 +104,8 @@ std::optional<bool> askToSave(KavettaM &w, const QString &html) {
     return answer == QMessageBox::Save;
 }
 
-bool askToDelete(KavettaM &w, const QString &html) {
-    return showBox(w, html, {}, QMessageBox::Yes | QMessageBox::Cancel, QMessageBox::Cancel, GetMsgText(3204)) ==
+bool askToDelete(KavettaM &w, const QString &html, int button) {
+    return showBox(w, html, {}, QMessageBox::Yes | QMessageBox::Cancel, QMessageBox::Cancel, GetMsgText(button)) ==
            QMessageBox::Yes;
 }
 

@@ -26,7 +26,7 @@ bool ask(KavettaM &w, const QString &html, const QString &title = {});
 bool askToOpen(KavettaM &w, int number, const QString &name);
 // Lets the user save before something is lost; none when he wants to stay.
 std::optional<bool> askToSave(KavettaM &w, const QString &html);
-bool askToDelete(KavettaM &w, const QString &html);  // the Return key says no
+bool askToDelete(KavettaM &w, const QString &html, int button = 3204);  // the Return key says no
 // Whether the program is to end though something could not be saved. The Return key says no.
 bool endAllTheSame(KavettaM &w, const QString &reasonHtml);
 // Whether the user does what the button says, when the program would end otherwise

@@ -418,7 +418,10 @@ void PicturePages::areStoredAsTurnedAndResized() {
     for (int again = 0; again < 2; ++again) {
         const QImage onPage = gui().lblImageView->pixmap(Qt::ReturnByValue).toImage();
         gui().actionImageZoomOut->trigger();  // only on the page
-        gui().btnImageResizeApply->click();
+        {
+            DialogAnswers answers(!again && percent.toDouble() < 100 ? QStringList{"yes"} : QStringList());
+            gui().btnImageResizeApply->click();
+        }
         const QImage image = QImage::fromData(stored(DBID));
         QCOMPARE(image.size(), size);
         QCOMPARE(onPage.size(), size);
