@@ -33,8 +33,14 @@ public:
 
     bool eventFilter(QObject *target, QEvent *event) override {
         switch (event->type()) {
+            case QEvent::KeyRelease:
+                if (isWindow(target)) {
+                    letGo = static_cast<QKeyEvent *>(event)->key();
+                    letGoAt = static_cast<QKeyEvent *>(event)->timestamp();
+                }
+                return false;
             case QEvent::ShortcutOverride:  // comes before each key
-                isHeld = static_cast<QKeyEvent *>(event)->isAutoRepeat();
+                isHeld = isRepeated(*static_cast<QKeyEvent *>(event));
                 ++presses;
                 return false;
             case QEvent::Shortcut:
@@ -44,8 +50,7 @@ public:
                 return false;
             case QEvent::KeyPress: {
                 const auto &key = *static_cast<QKeyEvent *>(event);
-                const bool isReturn = key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter;
-                if (qobject_cast<QAbstractButton *>(target)) return isReturn && key.isAutoRepeat();
+                if (qobject_cast<QAbstractButton *>(target)) return isPress(key) && isRepeated(key);
                 return isWindow(target) && !mayAnswer(target, key);
             }
             case QEvent::MouseButtonPress:
@@ -63,6 +68,14 @@ public:
 
 private:
     static bool isWindow(const QObject *target) { return target->inherits("QWidgetWindow"); }
+    static bool isPress(const QKeyEvent &key) {  // of the button that has the keyboard
+        return key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter || key.key() == Qt::Key_Space;
+    }
+
+    // On a busy computer Qt takes some repetitions for presses. They still come at the moment when the key "went up".
+    bool isRepeated(const QKeyEvent &key) const {
+        return key.isAutoRepeat() || (key.key() == letGo && key.timestamp() == letGoAt);
+    }
 
     // Left to itself, Qt presses the button 0.1 s later, when the user may be elsewhere.
     bool pressAtOnce(QObject *target, const QShortcutEvent &keys) const {
@@ -76,9 +89,8 @@ private:
     bool mayAnswer(const QObject *window, const QKeyEvent &key) {
         const QWidget *box = QWidget::find(static_cast<const QWindow *>(window)->winId());
         if (!qobject_cast<const QDialog *>(box) || !qobject_cast<QAbstractButton *>(box->focusWidget())) return true;
+        if (isPress(key)) return boxRests.hasExpired();
         const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
-        const bool isPress = key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter || key.key() == Qt::Key_Space;
-        if (isPress) return boxRests.hasExpired();
         if (isCommand || key.text().isEmpty() || !key.text()[0].isPrint()) return true;
         boxRests.setRemainingTime(1000);
         return false;
@@ -104,6 +116,8 @@ private:
     const QWidget *const rows;
     QVector<QWidget *> once;  // a second press would delete what has come into the place of the first, or make another
     bool isHeld = false, isDropped = false;
+    int letGo = 0;  // the key that went up last
+    ulong letGoAt = 0;
     QDeadlineTimer boxRests;  // until then nobody has read the box in front
     QPointer<QWidget> met;
     QPoint place;

@@ -84,6 +84,19 @@ private slots:
         if (texts == 3) QVERIFY(gui().txtDocEditor->toPlainText().contains("a b"));
     }
 
+    void aHeldKeyDeletesOnce() {
+        for (const char *name : {"Rome", "Oslo", "Bern"}) addNote(name);
+        const int notes = count("DocObj");
+        gui().tvKavetta->setFocus();
+        for (const ulong moment : {1000, 1500, 1540}) {  // unmarked repetitions, as they come on a busy computer
+            qt_sendShortcutOverrideEvent(w().windowHandle(), moment, Qt::Key_Y, Qt::ControlModifier);
+            QKeyEvent up(QEvent::KeyRelease, Qt::Key_Y, Qt::ControlModifier);
+            up.setTimestamp(moment == 1000 ? 1500 : 1540);
+            QCoreApplication::sendEvent(w().windowHandle(), &up);
+        }
+        QCOMPARE(count("DocObj"), notes - 1);
+    }
+
     void noButtonTakesTheNextKey() {
         const auto isOnButton = [&] { return qobject_cast<QAbstractButton *>(w().focusWidget()) != nullptr; };
         open(addNote("Rome"));
