@@ -90,8 +90,11 @@ private:
         const QWidget *box = QWidget::find(static_cast<const QWindow *>(window)->winId());
         if (!qobject_cast<const QDialog *>(box) || !qobject_cast<QAbstractButton *>(box->focusWidget())) return true;
         if (isPress(key)) return boxRests.hasExpired();
+        const bool leadsOn = key.key() == Qt::Key_Tab || key.key() == Qt::Key_Backtab ||
+                             (key.key() >= Qt::Key_Left && key.key() <= Qt::Key_Down);  // to the next button
         const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
-        if (isCommand || key.text().isEmpty() || !key.text()[0].isPrint()) return true;
+        const bool isLetter = !isCommand && !key.text().isEmpty() && key.text()[0].isPrint();
+        if (leadsOn ? boxRests.hasExpired() : !isLetter) return true;
         boxRests.setRemainingTime(1000);
         return false;
     }

@@ -216,6 +216,7 @@ private slots:
         QTest::newRow("a letter") << "y" << 500 << false;
         QTest::newRow("a line of words") << "yes it is\r" << 500 << false;
         QTest::newRow("Return at once") << "\r" << 0 << false;
+        QTest::newRow("Tab at once, then Return") << "\t\r" << 0 << false;
         QTest::newRow("Return that is held") << "held" << 500 << false;
         QTest::newRow("Return") << "\r" << 500 << true;
         QTest::newRow("Alt and a letter") << "alt" << 0 << true;
@@ -238,7 +239,10 @@ private slots:
             else if (keys == "alt")
                 QTest::keyClick(box->windowHandle(), Qt::Key_Y, Qt::AltModifier);
             else
-                type(keys, box);
+                for (const QChar key : keys) {
+                    type(key, box);
+                    if (key == '\t') QTest::qWait(400);
+                }
             isAnswered = !box->isVisible();
             if (!isAnswered) static_cast<QDialog *>(box)->reject();
         });
