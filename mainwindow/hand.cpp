@@ -110,15 +110,15 @@ private:
         if (!isSecond && pause < 1000 && way == 0 && met && under && met != under && met->window() == under->window())
             return false;
         time = press.timestamp();  // the window may have been busy meanwhile
-        if (isSecond) return under == met && !once.contains(under);
+        if (isSecond) return isTaken && under == met && !once.contains(under);
         met = under;
         place = press.globalPos();
-        return under != rows || rowsRest.hasExpired();
+        return isTaken = under != rows || rowsRest.hasExpired();
     }
 
     const QWidget *const rows;
     QVector<QWidget *> once;  // a second press would delete what has come into the place of the first, or make another
-    bool isHeld = false, isDropped = false;
+    bool isHeld = false, isDropped = false, isTaken = false;
     int letGo = 0;  // the key that went up last
     ulong letGoAt = 0;
     QDeadlineTimer boxRests;  // until then nobody has read the box in front

@@ -15,10 +15,11 @@ class Hand : public QObject, protected Program {
     void type(const QString &words, QWidget *window = nullptr) {
         for (const QChar letter : words) QTest::keyClick((window ? window : &w())->windowHandle(), letter.toLatin1());
     }
-    void click(const QWidget *widget, int pause = 1000) {
+    void click(const QWidget *widget, int pause = 1000, QPoint slip = {}) {
         QTest::lastMouseTimestamp += pause - QTest::mouseDoubleClickInterval;
         QWidget *window = widget->window();
-        QTest::mouseClick(window->windowHandle(), Qt::LeftButton, {}, widget->mapTo(window, widget->rect().center()));
+        const QPoint place = widget->mapTo(window, widget->rect().center());
+        QTest::mouseClick(window->windowHandle(), Qt::LeftButton, {}, place + slip);
     }
     int addNote(const QString &name) {
         Database file = db();
@@ -82,6 +83,20 @@ private slots:
         QVERIFY(!w().SendMailStatTimer.isActive());
         if (mails == 2) QVERIFY(gui().txtEmailEditor->toPlainText().startsWith("a b"));
         if (texts == 3) QVERIFY(gui().txtDocEditor->toPlainText().contains("a b"));
+    }
+
+    void rowsThatMoveBeforeADoubleClickOpenNothing() {
+        QTreeWidgetItem *rome = gui().tvKavetta->find(addNote("Rome"));
+        const auto clickRome = [&](int pause) {
+            const QWidget *rows = gui().tvKavetta->viewport();
+            click(rows, pause, gui().tvKavetta->visualItemRect(rome).center() - rows->rect().center());
+        };
+        clickRome(1000);
+        open(addNote("Oslo"));
+        byItself(w(), [&] { addNote("Bern"); });
+        clickRome(1000);
+        clickRome(100);
+        QCOMPARE(shownPage(w()), gui().stabDocEdit);
     }
 
     void aHeldKeyDeletesOnce() {
