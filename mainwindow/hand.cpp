@@ -104,10 +104,11 @@ private:
         QWidget *under = QApplication::widgetAt(press.globalPos());
         const QStyleHints &hints = *QGuiApplication::styleHints();
         const ulong pause = press.timestamp() - time;
-        const int way = (press.globalPos() - place).manhattanLength();
-        const bool isSecond = pause < ulong(hints.mouseDoubleClickInterval()) && way < hints.startDragDistance();
-        // Who thinks that the first one did nothing clicks again a little later, and doesn't move the mouse.
-        if (!isSecond && pause < 1000 && way == 0 && met && under && met != under && met->window() == under->window())
+        const bool isHere = (press.globalPos() - place).manhattanLength() < hints.startDragDistance();
+        const bool isSecond = isHere && pause < ulong(hints.mouseDoubleClickInterval());
+        // Who thinks that the first one did nothing clicks again a little later, but the page has turned.
+        if (isHere && !isSecond && pause < 2000 && met && !met->isVisible() && under &&
+            met->window() == under->window())
             return false;
         time = press.timestamp();  // the window may have been busy meanwhile
         if (isSecond) return isTaken && under == met && !once.contains(under);

@@ -73,7 +73,7 @@ private slots:
         {
             DialogAnswers answers(button.contains("New") ? QStringList{"Plans"} : QStringList());
             click(pressed);
-            click(pressed, pause);
+            click(pressed, pause, {2, 1});
         }
         w().activateWindow();
         QTRY_VERIFY(w().isActiveWindow());
