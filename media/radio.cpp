@@ -48,6 +48,7 @@ static Object addStation(KavettaM &w, int parent, const QString &name, const QSt
 static void openList(KavettaM &w, int DBID) {
     const auto list = w.GetRadioStreamMetaData(DBID);
     if (list.first.isEmpty()) return;  // it stays closed
+    if (list.second.isEmpty()) return message(w, 4730);
     const auto make = [&](const QString &) { return addStation(w, DBID, list.first, list.second); };
     if (turnToNew(w, w.KVGui.stabOnlineRadioStreams, {}, make)) RadioStream::PlayStream(w);
 }
