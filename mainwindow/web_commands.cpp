@@ -17,6 +17,9 @@
 #include <QWebEngineScript>
 #include <QWebEngineSettings>
 #include <QWebEngineView>
+#ifdef Q_OS_UNIX
+#include <unistd.h>
+#endif
 
 #include "core/background.h"
 #include "core/names.h"
@@ -75,21 +78,36 @@ static void limitStored(KavettaM &w) {
     w.statusBar()->showMessage("The web pages were closed, as they had stored too much on this computer.", 20000);
 }
 
+// A picture is dragged as a file that the engine has just written, in a folder of its own.
+static bool isOfEngine(const QUrl &url, const QDateTime &begin) {
+    const QFileInfo file(url.toLocalFile()), folder(file.path());
+    static const QRegularExpression name(
+        '^' + QRegularExpression::escape(QDir::tempPath() + '/' + QCoreApplication::applicationName()) + "-\\w{6}$");
+    return folder.filePath().contains(name) && !folder.isSymLink() && folder.ownerId() == geteuid() &&
+           !file.isSymLink() && file.isFile() && file.lastModified() >= begin;
+}
+
 // A page says itself what is dragged out of it: it could be any file of the user's, which then goes out with a mail.
 class PageDrags : public QObject {
 public:
     using QObject::QObject;
     bool eventFilter(QObject *, QEvent *event) override {
+        if (event->type() == QEvent::MouseButtonPress) pressed = QDateTime::currentDateTime();
         if (event->type() != QEvent::DragEnter && event->type() != QEvent::DragMove && event->type() != QEvent::Drop)
             return false;
         auto *drag = static_cast<QDropEvent *>(event);
         const QList<QUrl> urls = drag->mimeData()->urls();
-        const auto isOnTheWeb = [](const QUrl &url) { return isWebAddress(url) || url.scheme() == "data"; };
-        if (!qobject_cast<QWebEngineView *>(drag->source()) || std::all_of(urls.begin(), urls.end(), isOnTheWeb))
+        const auto isOfPage = [&](const QUrl &url) {
+            return isWebAddress(url) || url.scheme() == "data" || isOfEngine(url, pressed.addSecs(-1));
+        };
+        if (!qobject_cast<QWebEngineView *>(drag->source()) || std::all_of(urls.begin(), urls.end(), isOfPage))
             return false;
         drag->ignore();
         return true;
     }
+
+private:
+    QDateTime pressed = QDateTime::currentDateTime();
 };
 
 void prepareWebViews(KavettaM &w) {

@@ -170,8 +170,24 @@ void Hostile::longNamesAreCut() {
 
 void Hostile::pagesDragNoFileOut() {
     start();
-    for (const auto &[address, isTaken] :
-         {std::pair("file:///etc/hostname", false), {"/etc/hostname", false}, {"https://example.org/a.png", true}}) {
+    // The engine writes a picture into such a folder when it is dragged.
+    const QTemporaryDir ofEngine, other(QDir::tempPath() + "/other-XXXXXX");
+    const auto file = [](const QTemporaryDir &folder, const char *name, const QDateTime &written) {
+        QFile picture(folder.filePath(name));
+        const bool isWritten = picture.open(QFile::WriteOnly) && picture.write("picture") > 0 && picture.flush() &&
+                               picture.setFileTime(written, QFile::FileModificationTime);
+        return isWritten ? QUrl::fromLocalFile(picture.fileName()).toString() : QString();
+    };
+    const QDateTime now = QDateTime::currentDateTime();
+    QVERIFY(QFile::link("/etc/hostname", ofEngine.filePath("link.png")));
+    for (const auto &[address, isTaken] : std::initializer_list<std::pair<QString, bool>>{
+             {"file:///etc/hostname", false},
+             {"/etc/hostname", false},
+             {"https://example.org/a.png", true},
+             {file(ofEngine, "new.png", now.addSecs(1)), true},
+             {file(ofEngine, "old.png", now.addDays(-1)), false},
+             {file(other, "new.png", now.addSecs(1)), false},
+             {QUrl::fromLocalFile(ofEngine.filePath("link.png")).toString(), false}}) {
         auto *drag = new QDrag(gui().wkit1);
         auto *data = new QMimeData;
         data->setUrls({QUrl(address)});
@@ -182,7 +198,7 @@ void Hostile::pagesDragNoFileOut() {
             QDrag::cancel();
         });
         drag->exec(Qt::CopyAction);
-        QCOMPARE(enter.isAccepted(), isTaken);
+        QVERIFY2(enter.isAccepted() == isTaken, qPrintable(address));
     }
 }
 
