@@ -79,3 +79,7 @@ const QVector<Kind> &allKinds();  // one for each object table, binObj last
 inline bool isImage(int type) { return type == Entry::Image || (type >= 500 && type <= 508) || type == 540; }
 inline bool isTrack(int type) { return type == Entry::Track || (type >= 400 && type <= 420); }
 inline bool isMovie(int type) { return type == Entry::Movie || (type >= 700 && type <= 716); }
+
+// As what a file is stored that came from outside, by the type of its format. A bookmark would lead to whatever object
+// its sender names, and a film among the files opens in its program.
+inline int typeOfFile(int type) { return isMovie(type) || type == Entry::Bookmark ? int(Entry::AnyFile) : type; }

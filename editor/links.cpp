@@ -15,6 +15,7 @@
 #include "mainwindow/messages.h"
 #include "mainwindow/web.h"
 #include "transfer/outside_programs.h"
+#include "tree/bookmarks.h"
 #include "tree/objects.h"
 #include "tree/tree.h"
 
@@ -70,6 +71,7 @@ static void follow(KavettaM &w, const QUrl &link, Whose text) {
     const bool isMail = text == Whose::Strangers;
     if (link.scheme() == "cid" || (link.scheme() == "dbid" && !isMail)) {
         const QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, objectInLink(link));
+        if (item && itemType(item) == Entry::Bookmark && !(item = BookmarkMngr::target(w, itemId(item)))) return;
         // Such a file may be a program, or a page that looks like that of a bank.
         if (item && opensOutside(itemType(item)) && (isMail || isStrangers(w, itemId(item), itemType(item))) &&
             !askToOpen(w, isMail ? 4002 : 4001, item->text(0)))

@@ -341,7 +341,7 @@ int Received::Inbox::storeFile(int owner, const Attachment &file, bool isLinked)
         return id;
     }
     // Films in a table of their own would be lost when the mail is forwarded; as a file they open in their program.
-    const int type = isMovie(format.EntryType) ? int(Entry::AnyFile) : format.EntryType;
+    const int type = typeOfFile(format.EntryType);
     db.insert("binObj", {{"binID", id},
                          {"binType", type},
                          {"binBelongsToID", owner},

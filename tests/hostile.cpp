@@ -103,6 +103,7 @@ void Hostile::comesIn_data() {
     row("link in a mail", "dbid://5000", "refused");
     row("link in a document", "dbid://5000", "a document");
     row("link in a mail", "cid:5001", "a question");
+    row("link in a mail", "cid:5002", "a question");
 }
 
 void Hostile::comesIn() {
@@ -113,6 +114,8 @@ void Hostile::comesIn() {
     db().run("insert into DocObj (docID, docType, docData) values (5000, 3, 'Diary')");
     AddItemToTree(w(), nullptr, 5000, "Diary", Entry::Document);
     AddItemToTree(w(), nullptr, 5001, "login.html", 603);
+    db().run("insert into binObj (binID, binType, binData) values (5002, 17, '5001')");
+    AddItemToTree(w(), nullptr, 5002, "Way to login.html", Entry::Bookmark);
     gui().txtDocViewer->clear();
     const auto comes = [&] {
         if (way == "link in a document") return gui().txtDocViewer->anchorClicked(what);

@@ -217,6 +217,7 @@ void Receiving::fromOneDatabaseToAnother() {
         add(1008, "Blüte.png", "image/png,png,503,1", png);
         add(1009, "Prüfung 1.3.pdf", "application/pdf,pdf,210,0", pdf);
         add(1010, "KavettaMeetingRequest.ics", "text/calendar,ics,600,0", invitation.toUtf8());
+        add(1012, "Order", "text/bookmark,bmark,17,0", "1");
         db.insert("TrackObj", {{"toID", 1011},
                                {"toBelongsToID", 1007},
                                {"toDisplayName", "Löwe"},
@@ -228,8 +229,9 @@ void Receiving::fromOneDatabaseToAnother() {
     QCOMPARE(receive().last(), success);
 
     Database db(file);
-    QCOMPARE(tree(1), QStringList({"Bén", " Grüße", "  Prüfung 1.3.pdf", "  KavettaMeetingRequest.ics", "  Blüte.png",
-                                   "  Löwe.mp3"}));
+    QCOMPARE(tree(1), QStringList({"Bén", " Grüße", "  Prüfung 1.3.pdf", "  KavettaMeetingRequest.ics", "  Order",
+                                   "  Blüte.png", "  Löwe.mp3"}));
+    QCOMPARE(db.value("select binType from binObj where binDisplayName = 'Order'"), QVariant(900));
     QCOMPARE(tree(9), QStringList("2024 Jan 5, Planning Requested by ben@x.org, sent by ben@example.org"));
     QCOMPARE(db.value("select binData from binObj where binFormatType like '%pdf%'").toByteArray(), pdf);
     QCOMPARE(db.row("select toData, toDisplayName, toGenre from TrackObj"), Row({mp3, "Löwe.mp3", "Music"}));

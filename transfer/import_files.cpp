@@ -61,7 +61,7 @@ Object ImportImageFile(Database &db, const FileToRead &file, int parent, int own
     const QByteArray bytes = readWholeFile(file);
     // A package is one whatever it is called: names lose their endings on the way from one person to another.
     const Format format = GetFormatType(isPackage(bytes.left(200)) ? "_kvpackage" : GetFileExtension(name).remove('.'));
-    const int type = isMovie(format.EntryType) ? int(Entry::AnyFile) : format.EntryType;
+    const int type = typeOfFile(format.EntryType);
     return addObject(db, parent, type, nameInTree(path),
                      {{"binBelongsToID", owner},
                       {"binDisplayName", name},

@@ -44,7 +44,11 @@ QTreeWidgetItem *BookmarkMngr::target(KavettaM &w, int DBID) {
     QSet<int> followed;
     while (!followed.contains(DBID)) {
         followed << DBID;
-        DBID = GetBinData(w, DBID).binData.toInt();
+        const BinData bookmark = GetBinData(w, DBID);
+        // Earlier versions took files of mails for bookmarks, which their senders lead to any object.
+        Database db(w.DBName);
+        const bool isOfMail = valueOf(db, kindOf(Entry::Email), bookmark.binBelongsToID, "moID").isValid();
+        DBID = isOfMail && bookmark.binOrgFileName.isEmpty() ? -1 : bookmark.binData.toInt();
         QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, DBID);
         if (!item) return message(w, 3406), nullptr;
         if (itemType(item) != Entry::Bookmark) return item;
