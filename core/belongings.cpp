@@ -140,7 +140,8 @@ static OwnText withOwn(Database &db, int owner, const QString &html, const QVect
                 "own.binData = other.binData where own.binBelongsToID = :owner and other.binID = :id",
                 {{"owner", owner}, {"id", id}});
             if (copied.isNull())
-                text.pictures += copyObject(db, id, file["binType"].toInt(), file["binDisplayName"].toString(), owner);
+                text.pictures +=
+                    copyObject(db, id, file["binType"].toInt(), file["binDisplayName"].toString(), owner, owner);
             newIDs[id] = copied.isNull() ? text.pictures.last().id : copied.toInt();
         }
         text.html = renumbered(html, newIDs, Others::Stay);

@@ -43,6 +43,20 @@ Object SaveBinData(Database &db, int parent, const QString &binDisplayName, cons
                       {"binData", binData}});
 }
 
+static QVariant statusOfMail(Database &db, int id) { return valueOf(db, kindOf(Entry::Email), id, "moMStatus"); }
+static bool cameOrWent(const QVariant &status) { return status == "R" || status == "S"; }
+
+bool isLetter(Database &db, int id) {
+    const QVariant status = statusOfMail(db, id);
+    return status.isValid() && !cameOrWent(status);
+}
+
+int ownerBelow(Database &db, int item, int type) {
+    const bool isFile = !kindOf(type).data.isEmpty();
+    if (!isFile || !cameOrWent(statusOfMail(db, item))) return item;
+    return isTrack(type) ? Root::Tracks : isMovie(type) ? Root::Movies : Root::Images;
+}
+
 // A new row that differs from its source only in identifier and owner. Large files never leave the database for it.
 static bool copyRow(Database &db, const Kind &kind, int id, int newID, int owner) {
     QStringList columns, values;
@@ -55,12 +69,12 @@ static bool copyRow(Database &db, const Kind &kind, int id, int newID, int owner
                   {{"newID", newID}, {"owner", owner}, {"id", id}}) == 1;
 }
 
-QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, int parent) {
+QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, int parent, std::optional<int> text) {
     const Kind &kind = kindOf(type);
     return db.transaction([&] {
         const int copy = SetIDToUse(db);
         QVector<Copy> copies = {{{copy, parent, type, name}, id}};
-        if (!copyRow(db, kind, id, copy, parent))
+        if (!copyRow(db, kind, id, copy, text ? *text : ownerBelow(db, parent, type)))
             throw Failure("Nothing is stored behind \"" + name + "\", so there is nothing to copy.");
         if (type == Entry::Invoice) copies[0].name = beginAnew(db, copy, valueOf(db, kind, id, kind.owner).toInt());
         const int whole = type == Entry::Invoice ? copy : id;  // a new one has no finished page yet, with its pictures
@@ -115,7 +129,7 @@ QSet<int> removeObjects(Database &db, const QVector<Object> &objects, const std:
             for (const Object &file : belongingsOf(db, objects)) belongings << file.id;
             for (int file : owned)
                 if (const int owner = newOwner(file))
-                    give(file, files, owner);
+                    give(file, files, ownerBelow(db, owner, Entry::AnyFile));
                 else if (belongings.contains(file))
                     byTable[files.table] << file;
                 else  // nobody has agreed to lose it

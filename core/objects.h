@@ -2,6 +2,7 @@
 
 #include <QSet>
 #include <functional>
+#include <optional>
 
 #include "core/database.h"
 
@@ -26,12 +27,18 @@ Object addObject(Database &db, int parent, int type, const QString &name, const 
 Object SaveBinData(Database &db, int parent, const QString &binDisplayName, const QString &binOrgFileName, int binType,
                    const QString &binFormatType, const QByteArray &binData);
 
+// A mail that is being written: its files go out with it.
+bool isLetter(Database &db, int id);
+// Whose it is what the user puts below an item: the item's. But a mail that came or went is finished, and what is filed
+// below it stays his own, as the things in the main folders.
+int ownerBelow(Database &db, int item, int type);
+
 // Copies an object with what belongs to it and what else it owns. The text of the copy shows the copied pictures, so
-// the original can go. The copy comes first.
+// the original can go. The copy comes first. It belongs to the object whose text is to show it, if any.
 struct Copy : Object {
     int original;
 };
-QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, int parent);
+QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, int parent, std::optional<int> text = {});
 
 // Removes objects with their tags and what belongs to them. What they own may have found a new place: newOwner gives
 // it for an identifier, or 0 when there is none. A contact's mails only go when they are among the objects: others have

@@ -546,10 +546,15 @@ void Mails::forwardsOnceToWhoIsPicked() {
     view(receive("ann@example.org", "Another one", "<p>For you alone.</p>", "2024_Mar_08_09:05"));
     QCOMPARE(to->text(), QString());
     QCOMPARE(db().value("select toDisplayName from TrackObj where toBelongsToID=:id", {{"id", copy}}), "Hello");
+    select(addFile(Root::Binaries, "Report.txt", "Numbers", 600));
+    gui().actionCopy->trigger();
+    select(mail);
+    gui().actionPaste->trigger();
     gui().tvKavetta->goTo(gui().tvKavetta->find(mail));
     DialogAnswers answers({"cancel"});
     KVObject::DeleteObj(w());
-    QVERIFY(answers.said[0].contains("My diary") && !answers.said[0].contains("Hello"));
+    for (const char *own : {"My diary", "Report.txt"}) QVERIFY2(answers.said[0].contains(own), own);
+    QVERIFY(!answers.said[0].contains("Hello"));
 }
 
 void Mails::knowsPeopleByName() {

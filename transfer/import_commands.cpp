@@ -35,19 +35,15 @@ QString existingPath(const QString &path) {
     return QFileInfo::exists(other) ? other : path;
 }
 
-bool isBeingWritten(Database &db, int mail) {
-    const QString status = valueOf(db, kindOf(Entry::Email), mail, "moMStatus").toString();
-    return status != "R" && status != "S";
-}
-
-// What a folder's import brings in, or what is filed under a mail that came or went, stays with the roots; all else
-// belongs to the item that it was imported into. A letter takes a film along only as a file like any other.
-Object store(Database &db, const FileToRead &file, int parent, bool isOwned, bool isLetter) {
+// What a folder's import brings in stays with the main folders. A letter takes a film along only as a file like any
+// other.
+Object store(Database &db, const FileToRead &file, int parent, bool isFolder) {
     // By the type: a list of stations is called audio too, but is a file like any other.
     const int type = GetFormatType(GetFileExtension(QFileInfo(file.path).fileName()).remove('.')).EntryType;
-    if (isMovie(type) && !isLetter) return ImportVideoTrack(db, file, parent);
-    return isTrack(type) ? ImportAudioTrack(db, file, parent, isOwned ? parent : int(Root::Tracks))
-                         : ImportImageFile(db, file, parent, isOwned ? parent : int(Root::Images));
+    if (isMovie(type) && !isLetter(db, parent)) return ImportVideoTrack(db, file, parent);
+    if (isFolder) return isTrack(type) ? ImportAudioTrack(db, file, parent) : ImportImageFile(db, file, parent);
+    const int owner = ownerBelow(db, parent, type);
+    return isTrack(type) ? ImportAudioTrack(db, file, parent, owner) : ImportImageFile(db, file, parent, owner);
 }
 
 constexpr int itsOwnPlace = 0;  // as a parent: each file goes where new things of its kind do
@@ -125,13 +121,12 @@ void Import::store(const QString &given) {
         if (file.isDir())
             throw Refused("This is a folder. The menu's \"Import folder\" takes it with all that is in it.");
         const int place = places.value(QFileInfo(given).suffix(), parent);
-        const QTreeWidgetItem *into = w.KVGui.tvKavetta->find(place);
-        const bool isMail = into && itemType(into) == Entry::Email, isLetter = isMail && isBeingWritten(db, place);
-        const bool isOwned = !w.flgImportDirIsRunning && isMail == isLetter;
         const auto addFiles = Encrypt::filesFor(w, place);
         const FileToRead toRead(path, !w.FilesFromWatchDir.contains(path));
         const auto add = [&](Database &db) {
-            addFiles(db, [&] { stored << StoredFile{::store(db, toRead, place, isOwned, isLetter), given, path}; });
+            addFiles(db, [&] {
+                stored << StoredFile{::store(db, toRead, place, w.flgImportDirIsRunning), given, path};
+            });
         };
         if (db.isChanging()) return add(db);  // with other small ones
         LongWork(w).run([&] {
