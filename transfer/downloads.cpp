@@ -195,7 +195,10 @@ QString wholeFile(KavettaM &w, QWebEngineDownloadItem *download) {
     if (item->state() == QWebEngineDownloadItem::DownloadInProgress) wait.loop.exec();
     wait.check();
     if (item->state() == QWebEngineDownloadItem::DownloadCompleted) return pathOf(download);
-    if (item->interruptReason() != QWebEngineDownloadItem::NoReason) reason = item->interruptReasonString();
+    // It has no word for what the server cut, and then tells that the user canceled it.
+    const auto why = item->interruptReason();
+    if (why != QWebEngineDownloadItem::NoReason && why <= QWebEngineDownloadItem::ServerUnreachable)
+        reason = item->interruptReasonString();
     throw brokeOff(reason);
 }
 
