@@ -670,7 +670,9 @@ public slots:
     void on_btnTest_clicked(bool = false);
     void on_txtImportsExclude_returnPressed();
     // Below the parent, whose object gets them. Gives the new objects; throws in the end when some files were left out.
-    QVector<int> ImportFiles(const QStringList &vFileList, bool FromDroppedFiles, bool ShowProgressBar, int parent);
+    // The name is for one that the user knows by another than its own.
+    QVector<int> ImportFiles(const QStringList &vFileList, bool FromDroppedFiles, bool ShowProgressBar, int parent,
+                             const QString &name = {});
     void ImportFilesDialog(int parent);
 
     // Opening objects in outside programs

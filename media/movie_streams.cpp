@@ -13,6 +13,7 @@
 #include "media/video_address.h"
 #include "transfer/downloads.h"
 #include "transfer/watched_folder.h"
+#include "tree/place.h"
 
 void KavettaM::GetMetaDataForMovieDownload() {
     if (!DownloadURL.contains("http", Qt::CaseInsensitive)) return;
@@ -44,6 +45,7 @@ static void downloadMovie(KavettaM &w) {
     const QString address = w.DownloadURL, title = w.DownloadTitle;
     if (w.PreviewMode) w.TogglePreviewMode();
     const WhenDone whenDone(w);
+    const int place = placeForLater(w, Root::Movies);
     const QString file = KVDownload::FromURL(w);
     w.DownloadURL.clear();
     if (file.isEmpty()) return;
@@ -54,7 +56,7 @@ static void downloadMovie(KavettaM &w) {
         if (name.isEmpty()) name = QUrl(address).fileName();
         name.remove(".m3u8", Qt::CaseInsensitive);  // the list of its pieces
         Object film;
-        storeArrived(w, file, name, [&] { film = Movie::SaveNewMovie(w, name, file, address); });
+        storeArrived(w, file, name, [&] { film = Movie::SaveNewMovie(w, name, file, address, place); });
         if ((isShown || !isByItself()) && follow(w, page, film.id)) showPage(w, page);
         tellSaved(w, name);
     });
@@ -115,11 +117,12 @@ void KavettaM::on_btnMovieDownloadAudioOnly_clicked(bool) {
     DownloadAudioOnly = true;
     DownloadURL = DownloadPage.isEmpty() ? KVGui.txtMovieStreamURL->text() : DownloadPage;
     const WhenDone whenDone(*this);
+    const int place = placeForLater(*this);
     GetMetaDataForMovieDownload();
     if (DownloadURL == "ERROR") {
         DownloadURL.clear();
         return whenDone([&] { message(*this, 2962); });
     }
     const QString file = KVDownload::FromURL(*this);
-    whenDone([&] { KVDownload::Store(*this, file, name); });
+    whenDone([&] { KVDownload::Store(*this, file, name, place); });
 }

@@ -91,13 +91,13 @@ void Movie::CreateNewMovie(KavettaM &w) {
             "*.wmx *.avi *.movie)");
         return path.isEmpty() ? std::nullopt : std::optional(path);
     };
-    turnToNew(w, w.KVGui.stabMovieStreams, ask,
-              [&](const QString &path) { return SaveNewMovie(w, QFileInfo(path).completeBaseName(), path, path); });
+    turnToNew(w, w.KVGui.stabMovieStreams, ask, [&](const QString &path) {
+        return SaveNewMovie(w, QFileInfo(path).completeBaseName(), path, path, placeForNew(w, Root::Movies));
+    });
 }
 
-Object Movie::SaveNewMovie(KavettaM &w, const QString &name, const QString &path, const QString &source) {
+Object Movie::SaveNewMovie(KavettaM &w, const QString &name, const QString &path, const QString &source, int place) {
     const QString now = timeStamp(), notes = Edit::newText(w, "Imported by Kavetta on " + now);
-    const int place = placeForNew(w, Root::Movies);
     Object movie;
     LongWork(w).run([&] {
         const QByteArray film = readWholeFile(path);

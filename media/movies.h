@@ -10,9 +10,8 @@ void CreateNewMovie(KavettaM &w);          // from a file or a web address that 
 void GetMovieData(KavettaM &w, int DBID);  // on the movie page
 void SaveMovie(KavettaM &w);               // what the page holds
 Play PlayMovie(KavettaM &w, int DBID);
-// Stores a file as a film below the current item of the tree. The source is where the user has it from: a path or an
-// address of the web.
-Object SaveNewMovie(KavettaM &w, const QString &name, const QString &path, const QString &source);
+// Stores a file as a film below a tree item. The source is where the user has it from: a path or an address of the web.
+Object SaveNewMovie(KavettaM &w, const QString &name, const QString &path, const QString &source, int place);
 
 // A stream on the page of films; false when unsaved work is there. The web page that it comes from, if any, may have
 // its sound alone.

@@ -275,9 +275,16 @@ void Web::aLargeFileArrivesWhileTheUserWrites() {
     write("holiday.bin", bytes);
     goOnline();
     {
-        DialogAnswers answers({"Diary"});
+        DialogAnswers answers({"Letter", "Diary"});
+        gui().actionNewEmail->trigger();
         gui().actionNewNote->trigger();
     }
+    // A letter that is clicked would take along what comes below it.
+    ObjectTree &tree = *gui().tvKavetta;
+    QTreeWidgetItem *letter = KVTree::TreeViewNodeSearchByText(w(), "Letter");
+    tree.scrollToItem(letter);
+    QTest::mouseClick(tree.viewport(), Qt::LeftButton, {}, tree.visualItemRect(letter).center());
+    QVERIFY(tree.isChosen());
     QString written;
     bool secret = true, progress = false;
     const QObject here;
@@ -299,8 +306,10 @@ void Web::aLargeFileArrivesWhileTheUserWrites() {
     QTRY_VERIFY_WITH_TIMEOUT(!gui().pbarKavetta->isVisible(), 20000);
     QVERIFY(gui().txtDocEditor->toPlainText().contains(written));
     const Row file =
-        db().row("select binDisplayName, binData from binObj where binSize = :size", {{"size", bytes.size()}});
+        db().row("select binDisplayName, binData, binID from binObj where binSize = :size", {{"size", bytes.size()}});
     QVERIFY(!file.isEmpty());
+    QCOMPARE(itemId(tree.find(file[2].toInt())->parent()), int(Root::New));
+    QCOMPARE(db().value("pragma freelist_count"), QVariant(0));  // it was written once
     QCOMPARE(file[0].toString(), QString("holiday.bin"));
     QVERIFY(file[1].toByteArray() == bytes);
     QVERIFY(QDir(w().WatchDir).entryList({"_tmpKV_Down*"}).isEmpty());

@@ -264,11 +264,11 @@ QString KVDownload::FromURL(KavettaM &w) {
     return tryToBring(w, address, [&] { return download(w, address); });
 }
 
-void KVDownload::Store(KavettaM &w, const QString &file, const QString &name) {
+void KVDownload::Store(KavettaM &w, const QString &file, const QString &name, int place) {
     if (file.isEmpty()) return;
-    storeArrived(w, file, name, [&] {
-        for (const int DBID : w.ImportFiles({file}, false, true, placeForNew(w))) KVObject::Rename(w, DBID, name);
-    });
+    const bool isThere = w.KVGui.tvKavetta->find(place);  // still
+    storeArrived(w, file, name,
+                 [&] { w.ImportFiles({file}, false, true, isThere ? place : int(Root::New), named(name)); });
 }
 
 // The web engine waits inside its signal, so this only says where the file goes.
@@ -295,8 +295,9 @@ void KavettaM::WebDownloadSC(QWebEngineDownloadItem *DownloadMetaData) {
         if (PreviewMode) TogglePreviewMode();
         const QString shown = QString::fromLatin1(address.toEncoded());
         const WhenDone whenDone(*this);
+        const int place = placeForLater(*this);
         const QString file = tryToBring(*this, shown, [&] { return wholeFile(*this, DownloadMetaData); });
-        whenDone([&] { KVDownload::Store(*this, file, FileSanatize(name)); });
+        whenDone([&] { KVDownload::Store(*this, file, FileSanatize(name), place); });
     };
     QTimer::singleShot(0, this, [=, this] { guard(*this, bring); });
 }
@@ -308,6 +309,7 @@ void KavettaM::WebDownload(const QUrl &address, const QString &suggestedName) {
     DownloadURL = QString::fromLatin1(address.toEncoded());
     QString name = suggestedName.isEmpty() ? address.fileName() : suggestedName;
     const WhenDone whenDone(*this);
+    const int place = placeForLater(*this);
     const QString file = KVDownload::FromURL(*this);
-    whenDone([&] { KVDownload::Store(*this, file, FileSanatize(name.remove(".m3u8", Qt::CaseInsensitive))); });
+    whenDone([&] { KVDownload::Store(*this, file, FileSanatize(name.remove(".m3u8", Qt::CaseInsensitive)), place); });
 }

@@ -35,7 +35,7 @@ namespace KVDownload {
 // the caller stores at once (storeArrived); an empty one when there is none, and the user knows why. The window lives
 // on meanwhile, so what its items and pages were before need not be true afterwards.
 QString FromURL(KavettaM &w);
-// As a new object of its kind
-void Store(KavettaM &w, const QString &file, const QString &name);
+// As a new object of its kind, below the item that placeForLater() gave when the download began
+void Store(KavettaM &w, const QString &file, const QString &name, int place);
 
 }  // namespace KVDownload

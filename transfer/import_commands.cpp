@@ -59,7 +59,7 @@ bool isSmall(const QString &path) { return QFileInfo(existingPath(path)).size() 
 // Files on their way into the database
 class Import {
 public:
-    Import(KavettaM &w, const QStringList &files, int parent);
+    Import(KavettaM &w, const QStringList &files, int parent, const QString &name);
     bool hasMore() const { return next < files.size(); }
     // A large one, or several small ones: every commit waits for the disk, so they share one. What it throws names all
     // files that have stayed out.
@@ -72,6 +72,7 @@ private:
     KavettaM &w;
     const QStringList files;
     const int parent;
+    const QString name;
     QHash<QString, int> places;  // by ending
     Database db;
     int next = 0;
@@ -79,7 +80,8 @@ private:
     QStringList refused, reasons;
 };
 
-Import::Import(KavettaM &w, const QStringList &files, int parent) : w(w), files(files), parent(parent), db(w.DBName) {
+Import::Import(KavettaM &w, const QStringList &files, int parent, const QString &name)
+    : w(w), files(files), parent(parent), name(name), db(w.DBName) {
     if (parent != itsOwnPlace) return;
     for (const QString &file : files)  // now: while much is stored, nobody else can read the database
         if (const QString ending = QFileInfo(file).suffix(); !places.contains(ending))
@@ -122,7 +124,7 @@ void Import::store(const QString &given) {
             throw Refused("This is a folder. The menu's \"Import folder\" takes it with all that is in it.");
         const int place = places.value(QFileInfo(given).suffix(), parent);
         const auto addFiles = Encrypt::filesFor(w, place);
-        const FileToRead toRead(path, !w.FilesFromWatchDir.contains(path));
+        const FileToRead toRead(path, !w.FilesFromWatchDir.contains(path), name);
         const auto add = [&](Database &db) {
             addFiles(db, [&] {
                 stored << StoredFile{::store(db, toRead, place, w.flgImportDirIsRunning), given, path};
@@ -171,13 +173,13 @@ void merge(KavettaM &w, const QString &package) {
 }  // namespace
 
 QVector<int> KavettaM::ImportFiles(const QStringList &vFileList, bool FromDroppedFiles, bool ShowProgressBar,
-                                   int parent) {
+                                   int parent, const QString &name) {
     const bool merges = std::exchange(MergeDBs, false);
     if (vFileList.isEmpty() || !databaseIsOpen(*this)) return {};
     QProgressBar *progress = ShowProgressBar ? KVGui.pbarKavetta : nullptr;
     QVector<int> ids;
     QStringList packages;
-    Import import(*this, vFileList, parent);
+    Import import(*this, vFileList, parent, name);
     {
         const BusyCursor busy;
         const auto hide = qScopeGuard([&] {

@@ -54,17 +54,19 @@ QByteArray readWholeFile(const FileToRead &toRead, qint64 limit) {
     return bytes;
 }
 
-static QString nameInTree(const QString &path) { return QFileInfo(path).fileName().replace('\n', ' '); }
+static QString nameOf(const FileToRead &file) {
+    return file.name.isEmpty() ? QFileInfo(file.path).fileName() : file.name;
+}
+static QString nameInTree(const FileToRead &file) { return nameOf(file).replace('\n', ' '); }
 
 Object ImportImageFile(Database &db, const FileToRead &file, int parent, int owner) {
     const QString &path = file.path, name = QFileInfo(path).fileName(), now = timeStamp();
     const QByteArray bytes = readWholeFile(file);
     // A package is one whatever it is called: names lose their endings on the way from one person to another.
     const Format format = GetFormatType(isPackage(bytes.left(200)) ? "_kvpackage" : GetFileExtension(name).remove('.'));
-    const int type = typeOfFile(format.EntryType);
-    return addObject(db, parent, type, nameInTree(path),
+    return addObject(db, parent, typeOfFile(format.EntryType), nameInTree(file),
                      {{"binBelongsToID", owner},
-                      {"binDisplayName", name},
+                      {"binDisplayName", nameOf(file)},
                       {"binOrgFileName", path},
                       {"binFormatType", format.FormatData},
                       {"binCrDate", now},
@@ -74,8 +76,8 @@ Object ImportImageFile(Database &db, const FileToRead &file, int parent, int own
 }
 
 Object ImportAudioTrack(Database &db, const FileToRead &file, int parent, int owner) {
-    const QString &path = file.path, name = QFileInfo(path).fileName(), now = timeStamp();
-    const Format format = GetFormatType(GetFileExtension(name));
+    const QString &path = file.path, name = nameOf(file), now = timeStamp();
+    const Format format = GetFormatType(GetFileExtension(QFileInfo(path).fileName()));
     const qint64 largestValue = 999000000;  // of the database itself; long recordings get all of it
     QByteArray bytes = readWholeFile(file, largestValue);
     QString title = name, artist = name, album = "_", genre = "music", notes = "Imported by Kavetta on " + now;
@@ -87,13 +89,13 @@ Object ImportAudioTrack(Database &db, const FileToRead &file, int parent, int ow
             const QString text = NameSanatize(tag);
             return text.isEmpty() || text == "None" ? otherwise : text;
         };
-        title = known(tags.title, name);
+        if (file.name.isEmpty()) title = known(tags.title, name);
         artist = known(tags.performer, name);
         album = known(tags.album, name);
         genre = known(tags.genre, "Music");
         if (!tags.comment.isEmpty()) notes = tags.comment;
     }
-    return addObject(db, parent, format.EntryType, nameInTree(path),
+    return addObject(db, parent, format.EntryType, nameInTree(file),
                      {{"toBelongsToID", owner},
                       {"toDisplayName", title},
                       {"toOrgFileName", path},
@@ -109,10 +111,10 @@ Object ImportAudioTrack(Database &db, const FileToRead &file, int parent, int ow
 }
 
 Object ImportVideoTrack(Database &db, const FileToRead &file, int parent) {
-    const QString &path = file.path, name = FileSanatize(QFileInfo(path).fileName()), now = timeStamp();
+    const QString &path = file.path, name = FileSanatize(nameOf(file)), now = timeStamp();
     const Format format = GetFormatType(GetFileExtension(QFileInfo(path).fileName()));
     const QByteArray bytes = readWholeFile(file);
-    return addObject(db, parent, format.EntryType, nameInTree(path),
+    return addObject(db, parent, format.EntryType, nameInTree(file),
                      {{"voBelongsToID", Root::Tracks},
                       {"voDisplayName", name},
                       {"voOrgFileName", path},

@@ -21,9 +21,11 @@ QString firstFolder(const QString &lastUsed, QStandardPaths::StandardLocation ot
 
 // Where others can write, a file may become a link to somewhere else just before it is read.
 struct FileToRead {
-    FileToRead(const QString &path, bool mayBeLink = true) : path(path), mayBeLink(mayBeLink) {}
+    FileToRead(const QString &path, bool mayBeLink = true, const QString &name = {})
+        : path(path), mayBeLink(mayBeLink), name(name) {}
     QString path;
     bool mayBeLink;
+    QString name;  // what it is called here, when that isn't the file's own name
 };
 bool openFile(QFile &file);  // to read it; false for a link and for what is no file, say a pipe without an end
 

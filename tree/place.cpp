@@ -73,3 +73,13 @@ int placeForNew(KavettaM &w, int home) {
 int placeForFile(KavettaM &w, const QString &name) {
     return placeForNew(w, homeOf(GetFormatType(GetFileExtension(name).remove('.')).EntryType));
 }
+
+int placeForLater(KavettaM &w, int home) {
+    try {
+        const int place = placeForNew(w, home);
+        Database db(w.DBName);
+        return isLetter(db, place) ? home : place;
+    } catch (const Failure &) {  // the database is in use, and this can't wait
+        return home;
+    }
+}

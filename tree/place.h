@@ -11,3 +11,6 @@ int markedPlace(const KavettaM &w);
 // of its kind, its home.
 int placeForNew(KavettaM &w, int home = Root::New);
 int placeForFile(KavettaM &w, const QString &name);  // the same for an imported one
+// The same, asked when it begins, for what takes time to arrive. That never goes into a letter, which would take it
+// along unseen.
+int placeForLater(KavettaM &w, int home = Root::New);
