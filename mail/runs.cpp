@@ -4,6 +4,7 @@
 #include <QThread>
 
 #include "core/background.h"
+#include "core/belongings.h"
 #include "core/kinds.h"
 #include "core/schema.h"
 #include "encryption/encryption.h"
@@ -173,6 +174,28 @@ static QSet<int> withWhatItBrings(KavettaM &w, int mail) {
     return brings ? QSet<int>{mail, itemId(above)} : QSet<int>{mail};
 }
 
+// What was deleted from the text of a letter, or only moved below it in the tree, looks as if it went along: pictures
+// leave that place, and the user is told. Nobody misses those of the mail that it answers.
+static void leaveBehind(KavettaM &w, Database &db, int DBID) {
+    ObjectTree &tree = *w.KVGui.tvKavetta;
+    QTreeWidgetItem *letter = tree.find(DBID), *images = tree.find(Root::Images);
+    if (!letter || !letter->parent() || !images || !isLetter(db, DBID)) return;
+    QSet<int> sent;
+    for (const Object &file : belongingsOf(db, {objectOf(letter)})) sent << file.id;
+    QStringList answered, names;
+    if (itemType(letter->parent()) == Entry::Email)
+        for (const Object &file : KVTree::TraverseTreeItem(letter->parent()))
+            if (file.parent != DBID) answered << file.name;
+    const ObjectTree::ComesBack back(tree);
+    for (int i = letter->childCount() - 1; i >= 0; --i) {
+        const Object file = objectOf(letter->child(i));
+        if (kindOf(file.type).data.isEmpty() || sent.contains(file.id) || answered.contains(file.name)) continue;
+        names.prepend(file.name);
+        if (isImage(file.type)) images->addChild(letter->takeChild(i));
+    }
+    if (!names.isEmpty()) w.statusBar()->showMessage(GetMsgText(4731).arg(names.join(", ")), 20000);
+}
+
 void Mail::SendMail(KavettaM &w, int DBID) {
     if (!databaseIsOpen(w)) return;
     const Ui_Kavetta &gui = w.KVGui;
@@ -190,6 +213,7 @@ void Mail::SendMail(KavettaM &w, int DBID) {
 
     if (!saveFirst(w, withWhatItBrings(w, DBID)) || !Encrypt::EncryptForOthers(w, DBID)) return;
     showAnew(w);
+    leaveBehind(w, db, DBID);
     const QString begins = "Preparing mail and possible attachments";
     setStatus(w, "SendMail", begins);
     setMailOnItsWay(db, DBID);

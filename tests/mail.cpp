@@ -786,6 +786,12 @@ void Mails::whatIsDroppedOnALetterIsAttached() {
     drop(files);
     const Row report = db().row("select binData from binObj where binBelongsToID=:id", {{"id", letter}});
     QCOMPARE(report, Row({"Numbers"}));
+    select(db().value("select binID from binObj where binBelongsToID=:id", {{"id", letter}}).toInt());
+    gui().actionCut->trigger();
+    select(Root::Binaries);
+    gui().actionPaste->trigger();
+    gui().btnSaveEmail->click();  // and then it isn't
+    QVERIFY(db().row("select 1 from binObj where binBelongsToID=:id", {{"id", letter}}).isEmpty());
 
     select(db().value("select docID from DocObj where docDisplayName='Plans'").toInt());
     QMimeData item;
