@@ -29,14 +29,15 @@ void limitWork() {
 #endif
 }
 
-// For the next question. The system ends this program when it needs more.
-void limit(int megabytes, double seconds) {
+// For the next question, beside its file. The system ends this program when it needs more.
+void limit(const PictureQuestion &question, int megabytes, double seconds) {
 #ifdef __unix__
-    const rlimit memory = {rlim_t(megabytes) << 20, RLIM_INFINITY};
+    const rlimit memory = {(rlim_t(megabytes) << 20) + rlim_t(question.length), RLIM_INFINITY};
     setrlimit(RLIMIT_DATA, &memory);
     const itimerval time = {{}, {time_t(seconds), suseconds_t(std::fmod(seconds, 1) * 1e6)}};
     setitimer(ITIMER_PROF, &time, nullptr);
 #else
+    Q_UNUSED(question)
     Q_UNUSED(megabytes)
     Q_UNUSED(seconds)
 #endif
@@ -61,7 +62,7 @@ QImage read(QByteArray &file, const PictureQuestion &question, QSize &own) {
     const bool lies = reader.transformation() & QImageIOHandler::TransformationRotate90;
     if (lies) own.transpose();
     if (question.isSizeEnough || !own.isValid() || pointsOf(own) > mostPicturePoints) return {};
-    limit(question.widest == anyWidth ? 2000 : 1000, 2 + double(pointsOf(own)) / 25e6);
+    limit(question, question.widest == anyWidth ? 2000 : 1000, 2 + double(pointsOf(own)) / 25e6);
     if (const QSize size = fitted(own, question); size != own) reader.setScaledSize(lies ? size.transposed() : size);
     QImage picture = reader.read();
     if (pointsOf(picture.size()) > mostPicturePoints || picture.sizeInBytes() > 4 * mostPicturePoints) return {};
@@ -102,10 +103,10 @@ int main() {
     QCoreApplication::setAttribute(Qt::AA_Use96Dpi);  // for pictures that don't tell
     PictureQuestion question;
     while (std::fread(&question, sizeof question, 1, stdin) == 1) {
-        limit(1000, 0.5);
+        limit(question, 1000, 0.5 + double(question.length) / 500e6);
         QByteArray file(int(question.length), Qt::Uninitialized);
         if (std::fread(file.data(), size_t(question.length), 1, stdin) != 1) return 1;
         answer(file, question);
-        limit(1000, 0);
+        limit(question, 1000, 0);
     }
 }
