@@ -188,7 +188,8 @@ void KavettaM::SpellCheck() {
     mark(word, !Dict->knows(word.selectedText()));
 
     word.setPosition(word.selectionEnd());
-    word.setPosition(caret.position(), QTextCursor::KeepAnchor);
+    const QTextBlock line = word.block();  // what reaches into another cell of a table would choose this one whole
+    word.setPosition(qMin(caret.position(), line.position() + line.length() - 1), QTextCursor::KeepAnchor);
     mark(word, false);
     typeWithoutMark(editor);
 }

@@ -240,6 +240,13 @@ private slots:
         QVERIFY(editor().toPlainText().startsWith("This is wrong, isn't it? "));
         QVERIFY(!marked().contains("wrong"));
         QVERIFY(editMenu().contains(gui().actionEditCopy->text()));
+
+        editor().selectAll();
+        editor().insertHtml("<table><tr><td></td><td></td></tr></table>");
+        editor().setTextCursor(editor().document()->rootFrame()->childFrames()[0]->firstCursorPosition());
+        QTest::keyClicks(&editor(), "Buttter ");
+        QTest::keyClick(&editor(), Qt::Key_Tab);
+        QCOMPARE(marked().join("|"), "Buttter");
     }
 
     void whatIsTypedCountsAsAChange() {
