@@ -44,6 +44,11 @@ struct Taken {
 // somebody else, as couples share an address, goes into the notes.
 Taken takeIn(Database &db, const QVector<ContactRecord> &people, int parent) {
     Taken taken;
+    struct Notes {
+        QString words;
+        QByteArray added;
+    };
+    QHash<int, Notes> joined;  // and stored once: thousands of colleagues share an address
     QMultiHash<QString, int> known;
     for (const Row &contact : db.rows("select lower(trim(mcMailAddress)), mcID from MailContacts"))
         known.insert(contact[0].toString(), contact[1].toInt());
@@ -66,22 +71,33 @@ Taken takeIn(Database &db, const QVector<ContactRecord> &people, int parent) {
             known.insert(person.MailAddress.toLower(), taken.added.last().id);
             continue;
         }
-        const auto words = [](const ContactRecord &it) { return wordsOf(QString::fromUtf8(it.Notes)).simplified(); };
         if (!isKnown(*contact) && !contact->isPacked) {
             person.DBID = contact->DBID;
             person.IsBlocked = contact->IsBlocked;
             // A name stays, which the user may have given. Only that of a mere address was made up.
             if (!contact->MailAddress.startsWith(contact->NickName + '@', Qt::CaseInsensitive))
                 person.NickName = contact->NickName;
-            contact = person;
-        } else if (isSame() || words(*contact).contains(words(person))) {
-            continue;
-        } else {
-            const int end = contact->Notes.lastIndexOf("</body>");
-            contact->Notes.insert(end < 0 ? contact->Notes.size() : end, "<br>" + person.Notes);
+            saveContact(db, person);
+            taken.changed << person;
+        } else if (!isSame()) {
+            const auto words = [](const ContactRecord &it) {
+                return wordsOf(QString::fromUtf8(it.Notes)).simplified();
+            };
+            if (!joined.contains(contact->DBID)) joined[contact->DBID].words = words(*contact);
+            Notes &notes = joined[contact->DBID];
+            const QString more = words(person);
+            if (notes.words.contains(more)) continue;
+            notes.words += ' ' + more;
+            notes.added += "<br>" + person.Notes;
+            taken.changed << ContactRecord{.DBID = contact->DBID, .NickName = contact->NickName};
         }
-        saveContact(db, *contact);
-        taken.changed << *contact;
+    }
+    for (auto notes = joined.begin(); notes != joined.end(); ++notes) {
+        if (notes->added.isEmpty()) continue;
+        ContactRecord contact = *readContact(db, notes.key());
+        const int end = contact.Notes.lastIndexOf("</body>");
+        contact.Notes.insert(end < 0 ? contact.Notes.size() : end, notes->added);
+        saveContact(db, contact);
     }
     return taken;
 }

@@ -5,6 +5,7 @@
 #include "mail/contacts.h"
 #include "mail/vcard.h"
 #include "mainwindow/messages.h"
+#include "tests/own_time.h"
 #include "tests/window.h"
 
 class Contacts : public QObject, protected Program {
@@ -171,6 +172,17 @@ private slots:
         file.close();
         import();
         QCOMPARE(stored("mcNotes", "mcMailAddress = 'rossi@x.org'"), "Maria\nCarlo");
+
+        // Colleagues with one address stand in the notes of the first.
+        QVERIFY(file.open(QFile::WriteOnly));
+        for (int i = 1000; i < 2000; ++i)
+            file.write("BEGIN:VCARD\r\nFN:Mate " + QByteArray::number(i) + "\r\nEMAIL:office@x.org\r\nEND:VCARD\r\n");
+        file.close();
+        OwnTime timer;
+        import();
+        QVERIFY2(timer.elapsed() < 2500, qPrintable(QString::number(timer.elapsed())));
+        const QString notes = stored("mcNotes", "mcMailAddress = 'office@x.org'");
+        QCOMPARE(notes.count("<b>Mate"), 1000);
     }
 
     void anOlderAddressWithACommaIsKept() {
