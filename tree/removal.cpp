@@ -2,6 +2,7 @@
 
 #include <QClipboard>
 #include <QGuiApplication>
+#include <atomic>
 
 #include "core/belongings.h"
 #include "core/copied_text.h"
@@ -11,6 +12,7 @@
 #include "core/time_item.h"
 #include "lang/texts.h"
 #include "mainwindow/kavettam.h"
+#include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
 #include "mainwindow/saver.h"
@@ -83,9 +85,31 @@ static QStringList othersIn(Database &db, const QVector<Object> &branch, const Q
     return names;
 }
 
+// All texts are read for it, which takes long from a slow disk. None when the user doesn't want to wait.
+static std::optional<QVector<Object>> lookForTexts(KavettaM &w, const QSet<int> &pictures) {
+    QVector<Object> found;
+    std::atomic<bool> isOver = false;
+    std::future<void> look = std::async(std::launch::async, [&, DBName = w.DBName] {
+        while (!isOver) {
+            try {
+                Database db(DBName, Database::GivesWay);
+                found = textsThatShow(db, pictures);
+                isOver = true;
+            } catch (const Database::Locked &) {  // another thread or program is writing: once more
+            }
+        }
+    });
+    LongWork(w).run([&] { look.wait_for(std::chrono::seconds(1)); });  // mostly enough, and no box flashes up
+    if (waitOrStop(w, look, GetMsgText(4750))) return found;
+    isOver = true;
+    const Database::ComesFirst first;
+    LongWork(w).run([&] { look.wait(); });
+    return {};
+}
+
 // Texts that stay, and show pictures that go; also those that are not saved yet
-static QStringList textsLeftWithGaps(KavettaM &w, Database &db, const QVector<Object> &branch,
-                                     const QVector<Object> &belongings) {
+static std::optional<QStringList> textsLeftWithGaps(KavettaM &w, const QVector<Object> &branch,
+                                                    const QVector<Object> &belongings) {
     QSet<int> going, pictures;
     for (const Object &object : branch) {
         going << object.id;
@@ -93,15 +117,18 @@ static QStringList textsLeftWithGaps(KavettaM &w, Database &db, const QVector<Ob
     }
     for (const Object &file : belongings)
         if (going.contains(file.parent) && !KVTree::TreeViewNodeSearchByID(w, file.id)) pictures << file.id;
-    if (pictures.isEmpty()) return {};
+    if (pictures.isEmpty()) return QStringList();
     QMap<int, QString> names;
-    for (const Object &text : textsThatShow(db, pictures)) names[text.id] = text.name;
     for (const Page &page : pages(w)) {
         if (!page.save || !page.editor || !page.editor->document()->isModified()) continue;
         for (const int picture : shownIn(page.editor->toHtml()))
             if (pictures.contains(picture))
                 names[openObject(page.widget)] = page.title ? page.title->text() : QString();
     }
+    const auto texts = lookForTexts(w, pictures);  // then: what waits to be saved may be stored meanwhile
+    if (!texts) return {};
+    for (const Object &text : *texts)
+        if (!names.contains(text.id)) names[text.id] = text.name;
     QStringList left;
     for (auto text = names.begin(); text != names.end(); ++text)
         if (!going.contains(text.key())) left << nameOf(*text);
@@ -131,12 +158,14 @@ static bool mayDelete(KavettaM &w, const QVector<Object> &branch, const QWidget 
     QSet<int> going;
     for (const Object &object : branch) going << object.id;
     const QVector<Object> belongings = belongingsOf(db, branch);
-    const QStringList others = othersIn(db, branch, belongings), texts = textsLeftWithGaps(w, db, branch, belongings);
+    const auto texts = textsLeftWithGaps(w, branch, belongings);
+    if (!texts) return false;
+    const QStringList others = othersIn(db, branch, belongings);
     QStringList warnings;
     if (w.SendMailStatTimer.isActive() && going.contains(w.RepositionID)) warnings << GetMsgHTML(4453);
     if (guestsComeTo(db, branch)) warnings << GetMsgHTML(4701);
     if (!others.isEmpty()) warnings << GetMsgHTML(3201) + firstLines(others);
-    if (!texts.isEmpty()) warnings << GetMsgHTML(4250) + firstLines(texts);
+    if (!texts->isEmpty()) warnings << GetMsgHTML(4250) + firstLines(*texts);
     for (const QString &name : openForWriting(w, db, going, askedOn))
         warnings << GetMsgHTML(3207).replace("_Title_", name);
     for (const QString &page : unsavedPages(w, going))
