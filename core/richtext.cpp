@@ -11,6 +11,7 @@
 
 #include "core/bearable.h"
 #include "core/failure.h"
+#include "core/long_text.h"
 #include "core/pictures.h"
 #include "core/text_piece.h"
 
@@ -251,7 +252,7 @@ QString wordsOf(const QString &html) { return wordsOf(RichText(html, Pictures::N
 
 QString tipOf(const QString &html) {
     constexpr int most = 2000;
-    RichText page(html, Pictures::None);
+    RichText page(shortened(html, TextForm::Html), Pictures::None);
     if (page.isEmpty()) return {};
     if (page.characterCount() > most) {
         QTextCursor rest(&page);

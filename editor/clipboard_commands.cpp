@@ -6,12 +6,14 @@
 #include <QTextEdit>
 #include <QTextList>
 
+#include "core/long_text.h"
 #include "core/references.h"
 #include "core/richtext.h"
 #include "core/text_piece.h"
 #include "editor/edit.h"
 #include "editor/insert_images.h"
 #include "editor/show_html.h"
+#include "lang/texts.h"
 #include "mainwindow/kavettam.h"
 #include "mainwindow/layout/text_page.h"
 #include "mainwindow/messages.h"
@@ -78,9 +80,14 @@ static bool isFile(const QMimeData &copied) {  // a file manager adds the addres
 
 bool pasteText(KavettaM &w, QTextEdit *editor, const QMimeData *copied) {
     if (isFile(*copied)) return false;
-    if (copied->hasHtml() && editor->acceptRichText()) {
-        const auto own = CopiedText::fromHere(*copied);
-        const bool isOwn = own.has_value();
+    const bool isPage = copied->hasHtml() && editor->acceptRichText();
+    const auto own = isPage ? CopiedText::fromHere(*copied) : std::nullopt;
+    const bool isOwn = own.has_value();
+    if (!isOwn && !canBePasted(isPage ? copied->html() : copied->text())) {
+        w.statusBar()->showMessage(GetMsgText(4751), 10000);
+        return true;
+    }
+    if (isPage) {
         // Browsers put a line break behind what they copy, which no other program shows.
         const QString whole = isOwn ? *own : copied->html().remove("<br class=\"Apple-interchange-newline\">");
         // A stranger's page can name any picture of the user's, and a mail would take it along.

@@ -4,6 +4,7 @@
 #include <QSet>
 
 #include "core/database.h"
+#include "core/long_text.h"
 #include "core/references.h"
 #include "core/richtext.h"
 #include "core/tags.h"
@@ -75,38 +76,9 @@ QString Mail::StripHTMLBody(const QString &HTMLBody) {
     return html + HTMLBody.midRef(copied);
 }
 
-static QRegularExpressionMatchIterator picturesIn(const QString &HTMLBody) {
-    static const QRegularExpression picture("<img\\b[^<>]*?=\\s*[\"']data:image/[^\"'<>]*+",
-                                            QRegularExpression::CaseInsensitiveOption);
-    return picture.globalMatch(HTMLBody);
-}
-
-qint64 Mail::lettersIn(const QString &HTMLBody) {
-    qint64 letters = HTMLBody.size();
-    for (auto pictures = picturesIn(HTMLBody); pictures.hasNext();) letters -= pictures.next().capturedLength();
-    return letters;
-}
-
-QString Mail::beginningOf(const QString &HTMLBody, int letters) {
-    int end = letters;
-    for (auto pictures = picturesIn(HTMLBody); pictures.hasNext();) {
-        const QRegularExpressionMatch picture = pictures.next();
-        if (picture.capturedStart() >= end) break;
-        end += picture.capturedLength();
-    }
-    const int tag = HTMLBody.lastIndexOf('<', end);
-    if (HTMLBody.indexOf('>', tag) >= end) end = tag;
-    return HTMLBody.left(end) + "<p>...</p>";
-}
-
-static QString withoutFlood(const QString &HTMLBody) {
-    constexpr int most = 2'000'000, shown = 200'000;
-    return Mail::lettersIn(HTMLBody) <= most ? HTMLBody : Mail::beginningOf(HTMLBody, shown);
-}
-
 QString Mail::ofStranger(Database &db, int moID, const QString &HTMLBody) {
     QHash<int, int> own;
     for (const Row &file : db.rows("select binID from binObj where binBelongsToID=:moID", {{"moID", moID}}))
         own[file["binID"].toInt()] = file["binID"].toInt();
-    return renumbered(withoutFlood(HTMLBody), own, Others::Go);
+    return renumbered(withoutFlood(HTMLBody, TextForm::Html), own, Others::Go);
 }

@@ -23,10 +23,6 @@ QString withImages(const QString &HTMLBody, const QHash<QString, QString> &byAdd
 bool hasTooManyTables(const QString &HTMLBody);
 QString StripHTMLBody(const QString &HTMLBody);
 
-// What is laid out of a page: the letters of the pictures in it don't count.
-qint64 lettersIn(const QString &HTMLBody);
-QString beginningOf(const QString &HTMLBody, int letters);  // with whole pictures, and dots behind it
-
 // What the pages show of a stranger's mail: without hundreds of tables. One of a few letters can unfold to more than is
 // laid out in reasonable time: then only how it begins. It may name any picture of the user's, which an answer would
 // send: it keeps its own.

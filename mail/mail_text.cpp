@@ -1,5 +1,6 @@
 // What a stored mail says, for the pages that show it or go on with it
 #include "core/database.h"
+#include "core/long_text.h"
 #include "core/richtext.h"
 #include "lang/texts.h"
 #include "mail/body.h"
@@ -32,7 +33,10 @@ std::optional<Mail::Text> Mail::readText(KavettaM &w, const MailRecord &mail, Ta
             isPrivate |= Encrypt::isPrivate(w, message->password);
         }
     }
-    if (isPlain) return Text{{}, words, isEncrypted, isPrivate};
+    if (isPlain) {
+        if (mail.isReceived()) words = withoutFlood(words, TextForm::Plain);
+        return Text{{}, words, isEncrypted, isPrivate};
+    }
     Database db(w.DBName);
     if (mail.isReceived()) words = ofStranger(db, mail.moID, words);
     if (mail.isReceived() && tables == Tables::Few && hasTooManyTables(words)) words = StripHTMLBody(words);

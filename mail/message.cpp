@@ -8,9 +8,9 @@
 #include <memory>
 
 #include "core/kinds.h"
+#include "core/long_text.h"
 #include "core/names.h"
 #include "mail/attachments.h"
-#include "mail/body.h"
 #include "mail/message.h"
 
 namespace {
@@ -152,7 +152,10 @@ public:
 private:
     Body readContainer(GMimeMultipart *container) {
         const int count = g_mime_multipart_get_count(container);
-        if (count == 0) return wordsOf(readable(g_mime_multipart_get_prologue(container)));
+        if (count == 0) {
+            const QByteArray words = g_mime_multipart_get_prologue(container);
+            return wordsOf(readable(words), words);
+        }
         GMimeContentType *type = g_mime_object_get_content_type(GMIME_OBJECT(container));
         const bool isChoice = g_mime_content_type_is_type(type, "multipart", "alternative");
         Body all;
@@ -211,22 +214,30 @@ private:
             message.calendar = text();
             return {};
         }
-        if (type == "text/html") {
-            constexpr int most = 500 * 1000;
-            const QString page = text();
-            htmlSize += Mail::lettersIn(page);
-            if (htmlSize <= most) return {{}, page, true};
-            // No page shows so much in reasonable time: it is a file, and the mail shows how it begins.
-            message.attachments.append({nameFor(type), type, {}, content});
-            return {{}, Mail::beginningOf(page, most / 10), true};
-        }
-        return isContainer ? wordsOf(text()) : Body{text(), {}};
+        if (isContainer) return wordsOf(text(), content);
+        return shown(text(), type == "text/html" ? TextForm::Html : TextForm::Plain, content);
     }
 
     // What stands where a container should have parts
-    Body wordsOf(const QString &text) const {
+    Body wordsOf(const QString &text, const QByteArray &content) {
         if (depth > 0) return {};
-        return text.trimmed().startsWith('<') ? Body{{}, text, true} : Body{text, {}};
+        return shown(text, text.trimmed().startsWith('<') ? TextForm::Html : TextForm::Plain, content);
+    }
+
+    // A long text is a file, and the mail shows how it begins.
+    Body shown(QString text, TextForm form, const QByteArray &content) {
+        const bool isPage = form == TextForm::Html;
+        qint64 &before = isPage ? pageLetters : plainLetters;
+        // What is encrypted opens only whole.
+        const bool isSealed = !isPage && text.contains("-----BEGIN PGP MESSAGE-----");
+        const qint64 left = qMax<qint64>(0, (isSealed ? 10 : 1) * longText - before);
+        if (lengthOf(text, form) > left) {
+            const QString name = QString("part %1.%2").arg(leaves).arg(isPage ? "htm" : "txt");
+            message.attachments.append({name, isPage ? "text/html" : "text/plain", {}, content});
+            text = beginningOf(text, form, int(qMin<qint64>(left, longText / 10)));
+        }
+        before += lengthOf(text, form);
+        return isPage ? Body{{}, text, true} : Body{text, {}};
     }
 
     static QString nameOf(GMimeObject *part) {
@@ -257,8 +268,8 @@ private:
 
     Message &message;
     int leaves = 0;
-    qint64 htmlSize = 0;
-    int depth = 0;  // in attached mails
+    qint64 pageLetters = 0, plainLetters = 0;  // that are shown
+    int depth = 0;                             // in attached mails
 };
 
 // The first address that is one; a name alone, as in "MAILER-DAEMON", is better than none.

@@ -4,6 +4,7 @@
 
 #include "core/ical.h"
 #include "core/kinds.h"
+#include "core/long_text.h"
 #include "core/names.h"
 #include "core/references.h"
 #include "core/richtext.h"
@@ -16,8 +17,10 @@ namespace {
 
 // Some programs write HTML there. A click in it opens no file, and an answer to it sends none of the user's pictures.
 QString htmlOf(const QString &description) {
-    if (!Qt::mightBeRichText(description)) return Qt::convertFromPlainText(description, Qt::WhiteSpaceNormal);
-    return Received::ApplyFontReplacement(withoutObjects(description, Pictures::Enclosed), {});
+    if (!Qt::mightBeRichText(description))
+        return Qt::convertFromPlainText(shortened(description, TextForm::Plain), Qt::WhiteSpaceNormal);
+    const QString page = shortened(description, TextForm::Html);
+    return Received::ApplyFontReplacement(withoutObjects(page, Pictures::Enclosed), {});
 }
 
 // An organizer counts the changes. Not everybody does, so their time decides as well.

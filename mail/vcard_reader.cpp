@@ -4,6 +4,7 @@
 #include <QSet>
 #include <QTextCodec>
 
+#include "core/long_text.h"
 #include "core/names.h"
 #include "mail/addresses.h"
 #include "mail/message.h"
@@ -231,7 +232,7 @@ ContactRecord readCard(Card card) {
     if (!isContactAddress(person.MailAddress) || person.MailAddress.size() <= 5)
         person.MailAddress = inventedAddress(person);
     person.Organisation = person.NickName;
-    person.Notes = notes.toUtf8();
+    person.Notes = shortened(notes, TextForm::Html).toUtf8();
     return person;
 }
 

@@ -6,6 +6,7 @@
 
 #include "core/ical.h"
 #include "core/kinds.h"
+#include "core/long_text.h"
 #include "core/names.h"
 #include "core/time_item.h"
 #include "core/zone.h"
@@ -95,8 +96,11 @@ Fill read(KavettaM &w, int DBID) {
     const Zone zone = Zone::of(db);
     const auto item = readTimeItem(db, DBID, zone);
     if (!item) throw Failure("This item is no longer in the database.");
-    const auto body = Decrypt::DecryptText(w, DBID, item->timHTMLBody.toUtf8());
+    auto body = Decrypt::DecryptText(w, DBID, item->timHTMLBody.toUtf8());
     if (!body) return {};
+    // Earlier versions took in descriptions of any length. One in which the user has written stays whole.
+    if (item->timHTMLBody == Qt::convertFromPlainText(item->timTextBody, Qt::WhiteSpaceNormal))
+        body->html = withoutFlood(body->html, TextForm::Html);
     const bool isPlain = !body->html.contains("<html>") && !Qt::mightBeRichText(body->html);
     const TextWithPictures text = isPlain ? TextWithPictures{body->html, {}} : readPictures(w, body->html);
     const QDate day = item->starts.isValid() ? item->starts.date() : w.KVGui.calTIMEdit->selectedDate();

@@ -3,6 +3,7 @@
 
 #include "core/database.h"
 #include "core/kinds.h"
+#include "core/long_text.h"
 #include "core/names.h"
 #include "core/pictures.h"
 #include "core/richtext.h"
@@ -20,7 +21,9 @@ namespace {
 QString cut(const QString &text) { return text.size() > 1024 ? text.left(1024) + "........." : text; }
 
 // Text from a page may not bring tags of its own into the tool tip.
-QString plainText(const QString &html) { return cut(wordsOf(html).trimmed()).toHtmlEscaped(); }
+QString plainText(const QString &html) {
+    return cut(wordsOf(shortened(html, TextForm::Html)).trimmed()).toHtmlEscaped();
+}
 
 // As plain text, one line for each paragraph that is not empty.
 QString paragraphs(const QString &html, const QString &name = {}) {

@@ -47,6 +47,7 @@ private slots:
     void picturesKeepNobodyWaiting();
     void ownPicturesStayAtHome_data();
     void ownPicturesStayAtHome();
+    void noFloodIsPasted();
     void dictionaries();
 };
 
@@ -630,6 +631,19 @@ void Hostile::ownPicturesStayAtHome() {
     Account account;
     account.address = "me@example.org";
     QCOMPARE(composeMail(file, mail, account).message.contains(png.data().toBase64().left(60)), goesAlong);
+}
+
+void Hostile::noFloodIsPasted() {
+    start();
+    DialogAnswers answers({"Diary"});
+    gui().actionNewDocument->trigger();
+    gui().txtDocEditor->setPlainText("Before");
+    auto *page = new QMimeData;
+    page->setHtml(QString("<br>").repeated(5'000'000));
+    QApplication::clipboard()->setMimeData(page);
+    gui().txtDocEditor->paste();
+    QCOMPARE(gui().txtDocEditor->toPlainText(), "Before");
+    QVERIFY(w().statusBar()->currentMessage().contains("not pasted"));
 }
 
 void Hostile::dictionaries() {

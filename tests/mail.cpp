@@ -406,6 +406,7 @@ void Mails::aShortMailUnfoldsToNoFlood() {
     };
     const QString shown = send(flood);
     QVERIFY(shown.startsWith("Words") && shown.size() < 200'000);
+    QVERIFY(send("Words" + QByteArray(1'000'000, '\n') + "end").size() < 200'000);
     QVERIFY(send("<img src=\"data:image/png;base64," + photo + "\"><p>The end</p>").endsWith("The end"));
 }
 

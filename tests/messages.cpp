@@ -135,6 +135,24 @@ private slots:
         QVERIFY(book.html.size() < picture.size() + 60'000 && book.html.endsWith("<p>...</p>"));
     }
 
+    void longTextsAreFiles() {
+        const QByteArray lines = "Words" + QByteArray(60'000, '\n') + "end", plain = "Content-Type: text/plain\n\n";
+        for (const auto &[mail, whole] :
+             {std::pair(plain + lines, lines),
+              {plain + QByteArray(600'000, 'x'), QByteArray(600'000, 'x')},
+              {multipart("mixed", {plain + "Hello", plain + lines}), lines},
+              {"Content-Type: multipart/mixed; boundary=x\n\n" + lines, lines},
+              {"Content-Type: text/html\n\n" + lines.repeated(10) + "<br>", lines.repeated(10) + "<br>"}}) {
+            const Message message = readMessage(mail);
+            QCOMPARE(message.attachments.size(), 1);
+            QCOMPARE(message.attachments[0].data.trimmed(), whole);
+            const QString shown = message.text + message.html;
+            QVERIFY(shown.size() < 60'000 && shown.count('\n') < 50'000 && shown.contains("..."));
+        }
+        const QByteArray sealed = "-----BEGIN PGP MESSAGE-----\n" + (QByteArray(64, 'x') + '\n').repeated(20'000);
+        QCOMPARE(readMessage(plain + sealed).text.toLatin1(), sealed);  // or nobody could open it
+    }
+
     void encodedWords_data() {
         QTest::addColumn<QString>("text");
         QTest::addColumn<QString>("readable");

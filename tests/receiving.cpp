@@ -258,7 +258,8 @@ void Receiving::aMeetingFollowsItsOrganizer() {
                                      "\nEND:VEVENT\nEND:VCALENDAR\n");
     };
     const auto received = [this] { return receive().last() == success ? tree(9) : QStringList("not received"); };
-    send("Ann", "REQUEST", "DTSTART:20240105\nSUMMARY:Trip\nDESCRIPTION:By bus");
+    send("Ann", "REQUEST",
+         "DTSTART:20240105\nSUMMARY:Trip\nDESCRIPTION:By bus" + QByteArray("\\n\n ").repeated(100'000));
     send("Bob", "REPLY", "ATTENDEE;PARTSTAT=ACCEPTED;CN=Bob:mailto:bob@x.org");
     send("Eve", "REPLY", "ATTENDEE;PARTSTAT=DECLINED:mailto:eve@x.org");
     send("Jim", "REPLY", "ATTENDEE;PARTSTAT=TENTATIVE:mailto:jim@x.org\nDTSTART:20240104T080000Z");
@@ -272,6 +273,7 @@ void Receiving::aMeetingFollowsItsOrganizer() {
     QCOMPARE(received(), QStringList("2024 Jan 5, Trip Requested by ann@x.org") + answers + QStringList(error));
     Database db(file);
     QCOMPARE(db.row("select timDateSend, timOrganizer from TIMObj"), Row({"20240104T090000Z", "ann@x.org"}));
+    QVERIFY(db.value("select length(timHTMLBody) from TIMObj").toInt() < 400'000);  // and opens at once
     QCOMPARE(db.value("select count(distinct tiID) from TreeItems where tiType = 9 and tiID > 16").toInt(), 5);
 
     db.run("update TIMObj set timStatus='Accepted' where timUID='a1'");
@@ -330,7 +332,7 @@ void Receiving::oneBadMail() {
     // What comes after all needs no such note any more.
     setAccount({{"maPOP3Server", ""}});
     receive();
-    QCOMPARE(tree(1).size(), 5);
+    QCOMPARE(tree(1).size(), 6);  // with the file of the long one
     QCOMPARE(tree(16), QStringList());
 }
 
