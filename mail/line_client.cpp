@@ -68,7 +68,7 @@ QByteArray LineClient::readLine(int limit) {
             const int size = end - used - (end > used && received.at(end - 1) == '\r' ? 1 : 0);
             const QByteArray line = received.mid(used, size);
             used = end + 1;
-            ++lines;
+            if (limit < mostOfAnswer) ++lines;  // those of a mail go into one text
             checkSize();
             return line;
         }

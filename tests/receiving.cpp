@@ -319,20 +319,20 @@ void Receiving::oneBadMail() {
     provider.deliver("anna", "From: a@x.org\nSubject: 1\nContent-Type: text/html\n\n" +
                                  QByteArray("<table><tr><td>\n").repeated(5000));
     provider.deliver("anna", "From: \"Bob\" <b@x.org>\nSubject: 2\n\n" + QByteArray(1024 * 1024, 'x') + "\n");
-    provider.deliver("anna", "From: a@x.org\nSubject: OK!!OK!!::3\n\n");
+    provider.deliver("anna", "From: a@x.org\nSubject: OK!!OK!!::3\n\n" + QByteArray(5'000'000, '\n'));
     const QStringList item(
         "ERROR in message from Bob <b@x.org>:  \tAsk the sender to resend in plain text or a suppored HTML format.");
     for (int run = 0; run < 2; ++run) {
         const QStringList texts = receive();
         QCOMPARE(texts.filter("OK!!:"), QStringList(success));
-        QCOMPARE(tree(1), QStringList({"a", " 1", " OK!!OK!!::3"}));
+        QCOMPARE(tree(1), QStringList({"a", " 1", " OK!!OK!!::3", "  part 1.txt"}));
         QCOMPARE(tree(16), item);
         QCOMPARE(provider.mails("anna").size(), 1);
     }
     // What comes after all needs no such note any more.
     setAccount({{"maPOP3Server", ""}});
     receive();
-    QCOMPARE(tree(1).size(), 6);  // with the file of the long one
+    QCOMPARE(tree(1).size(), 7);  // with the files of the long ones
     QCOMPARE(tree(16), QStringList());
 }
 
