@@ -79,6 +79,7 @@ QVector<Object> belongingsOf(Database &db, const QVector<Object> &objects) {
 QVector<Object> playedBy(Database &db, const QVector<Object> &objects) {
     const QHash<QString, int> types = {
         {"Audio", Entry::Track}, {"Video", Entry::Movie}, {"Bookmark", Entry::MovieStream}};
+    const QString &files = kindOf(Entry::AnyFile).table;
     QVector<Object> found;
     for (const Object &list : objects) {
         if (list.type != Entry::Playlist) continue;
@@ -88,7 +89,8 @@ QVector<Object> playedBy(Database &db, const QVector<Object> &objects) {
             if (!db.hasTable(kind.table)) continue;
             const QVariant type = valueOf(db, kind, entry.DBID, kind.type);
             const QString name = entry.name.mid(entry.kind.size() + 2);
-            if (type.isValid()) found << Object{entry.DBID, list.id, type.toInt(), name};
+            const bool isPlayed = kind.table != files || type.toInt() == Entry::MovieStream;  // whatever a list says
+            if (type.isValid() && isPlayed) found << Object{entry.DBID, list.id, type.toInt(), name};
         }
     }
     return found;

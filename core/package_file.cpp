@@ -155,7 +155,11 @@ QVector<TreeRow> readPackage(const QString &file) {
     if (!Database::isWhole(file)) throw Failure("This package is damaged.");
     if (!db.hasTable("TreeItems")) throw Failure("This is no package: it has no tree.");
     QVector<TreeRow> rows = readTree(db);
+    QSet<int> numbers;
     for (TreeRow &row : rows) {
+        // What is a file in one place and a playlist in another would keep numbers that mean objects here.
+        if (numbers.contains(row.id)) throw Failure("This package is damaged: it holds two things with one number.");
+        numbers << row.id;
         row.type = row.type.toInt();
         row.level = qMin(row.level, 31);  // a chain of thousands would end every program that shows it
     }

@@ -113,10 +113,11 @@ int save(KavettaM &w, int DBID) {
         gui.tvKavetta->goTo(item);
     }
     Database db(w.DBName);
-    const QStringList left = PackageMngr::leftOut(w, db, *items);
+    const QStringList left = PackageMngr::leftOut(w, db, *items), closed = PackageMngr::closedPlaylists(db, *items);
     const QString which = hasPassword(w.PasswdPublic) ? "your public password" : "the password";
     messageHtml(w, GetMsgHTML(9171).replace("_Password_", which).replace("_Title_", name.toHtmlEscaped()) +
-                       (left.isEmpty() ? QString() : "<br><br>" + GetMsgHTML(4251) + firstLines(left)));
+                       (left.isEmpty() ? QString() : "<br><br>" + GetMsgHTML(4251) + firstLines(left)) +
+                       aboutFiles(GetMsgHTML(4744), closed));
     return DBID;
 }
 

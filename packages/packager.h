@@ -28,5 +28,6 @@ QVector<PackageItem> complete(KavettaM &w, Database &db, const QVector<PackageIt
                               const QVariantList &unwanted);
 // The names of what the texts show or name and others won't find in the package
 QStringList leftOut(KavettaM &w, Database &db, const QVector<PackageItem> &items);
+QStringList closedPlaylists(Database &db, const QVector<PackageItem> &items);  // nobody can tell what they play
 
 }  // namespace PackageMngr

@@ -68,6 +68,15 @@ QStringList PackageMngr::leftOut(KavettaM &w, Database &db, const QVector<Packag
     return names;
 }
 
+QStringList PackageMngr::closedPlaylists(Database &db, const QVector<PackageItem> &items) {
+    QStringList names;
+    for (const Object &list : ownObjects(items))
+        if (list.type == Entry::Playlist &&
+            Encrypt::isEncrypted(valueOf(db, kindOf(list.type), list.id, "substr(binData, 1, 11)").toByteArray()))
+            names << list.name;
+    return names;
+}
+
 void PackageMngr::writePlain(KavettaM &w, const QString &plain, const QVector<PackageItem> &items, qint64 size) {
     LongWork(w).run([&] { writePackage(plain, items, w.DBName, w.PackageDB); },
                     [&] { return qMin(1.0, double(QFileInfo(plain).size()) / double(size + 1)); });

@@ -105,6 +105,7 @@ void Packages::aPartOfTheTreeTravels() {
     db().run("delete from TrackObj where toID=:id", {{"id", deleted.id}});
     const QVector<PlaylistEntry> entries = {{"Audio: Song", "Audio", track.id},
                                             {"Audio: Deleted", "Audio", deleted.id},  // Ben has something there
+                                            {"Song", "x", second.id - 1},  // from a list that a thief has made
                                             {"Video: Film", "Video", film.id}};
     const Object evening = add(Root::New, Entry::Playlist, "Evening", {{"binData", playlistText(entries).toUtf8()}});
     const Object way = add(Root::Bookmarks, Entry::Bookmark, "Way", {{"binData", QByteArray::number(trip.id)}});
@@ -336,6 +337,7 @@ void Packages::strangersFilesOnlyHoldData() {
         bool isRefused;
     } cases[] = {
         {"drop table TreeItems", true},
+        {"insert into TreeItems (tiID, tiType, tiLevel) select tiID, 15, 0 from TreeItems", true},
         {"alter table TreeItems rename to T | create view TreeItems as select * from T", true},
         {"alter table DocObj rename to D | create view DocObj as select * from D", true},
         {"drop table DocObj | create virtual table DocObj using fts5(docID, docData)", true},
