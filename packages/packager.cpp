@@ -31,7 +31,7 @@ const char *const seenBefore = "seenBefore", *const unnamed = "Kavetta package";
 
 enum class Shows { Nothing, NewPackage, StoredPackage };
 
-void arrange(KavettaM &w, Shows what) {
+void arrange(KavettaM &w, Shows what, bool isReceived = false) {
     const Ui_Kavetta &gui = w.KVGui;
     gui.tvPackager->setProperty(seenBefore, QVariant());
     gui.btnPackagerSave->setEnabled(what != Shows::Nothing);
@@ -41,6 +41,12 @@ void arrange(KavettaM &w, Shows what) {
                                  : w.PreviewMode           ? w.PreviewOnMsg
                                                            : w.PreviewOffMsg);
     if (!w.PackageDB.isEmpty()) QFile::remove(std::exchange(w.PackageDB, {}));
+    const QPushButton *next = isReceived ? gui.btnPackagerMerge : gui.btnPackagerSave;
+    for (QPushButton *button : {gui.btnPackagerSave, gui.btnPackagerMerge}) {
+        button->setProperty("role", button == next ? "primary" : "");
+        button->style()->unpolish(button);
+        button->style()->polish(button);
+    }
 }
 
 Fill read(KavettaM &w, int DBID) {
@@ -48,12 +54,13 @@ Fill read(KavettaM &w, int DBID) {
     Row stored;
     LongWork(w).run([&] {  // it can hold a thousand photos
         stored = Database(w.DBName).row(
-            "select cast(binData as blob) as binData, binDisplayName from binObj where binID=:DBID limit 1",
+            "select cast(binData as blob) as binData, binDisplayName, binSize from binObj where binID=:DBID limit 1",
             {{"DBID", DBID}});
     });
     if (stored.isEmpty()) throw Failure("This package is no longer in the database.");
     const QString name = stored["binDisplayName"].toString();
     const QByteArray package = stored["binData"].toByteArray();
+    const bool isReceived = stored["binSize"].toInt() == package.size();  // as large as it came
     if (package.isEmpty())
         return [&w, name] {
             arrange(w, Shows::NewPackage);
@@ -68,8 +75,8 @@ Fill read(KavettaM &w, int DBID) {
     const std::shared_ptr<QString> copy(new QString(*file), remove);  // nobody else has it before it is shown
     QVector<TreeRow> rows;
     LongWork(w).run([&] { rows = readPackage(*copy); });
-    return [&w, name, copy, rows] {
-        arrange(w, Shows::StoredPackage);
+    return [&w, name, copy, rows, isReceived] {
+        arrange(w, Shows::StoredPackage, isReceived);
         w.PackageDB = std::exchange(*copy, {});
         w.KVGui.tvPackager->show(rows);
         w.KVGui.txtPackagerName->setText(name);
@@ -99,6 +106,7 @@ int save(KavettaM &w, int DBID) {
     if (!QFile::exists(templateFile())) return message(w, 3099), 0;
     const auto items = itemsOnPage(w);
     if (!items) return 0;
+    if (items->isEmpty()) return message(w, 4745), 0;
     const PausedTimers pause(w);
     const auto password =
         hasPassword(w.PasswdPublic) ? w.PasswdPublic : prompt(w, GetMsgHTML(9170), {}, {400, 100}, QLineEdit::Password);

@@ -265,6 +265,11 @@ void Packages::whatIsCancelledLeavesNothing() {
         gui().btnNewPackage->click();
     }
     QCOMPARE(gui().tvPackager->topLevelItemCount(), 0);
+    {
+        DialogAnswers answers({"ok"});
+        gui().btnPackagerSave->click();
+        QVERIFY(answers.said[0].contains("still empty"));
+    }
     gui().btnPackagerCancel->click();
     QCOMPARE(gui().tvKavetta->items().size(), before + 1);  // the page
     pack("Another day", {});
