@@ -160,7 +160,11 @@ void SaveAs(KavettaM &w, QTextDocument &pDocument, const QString &pDocTitle, int
         writeFilesOf(w, DBID, html, folder);
         const int head = html.indexOf("<html>");  // behind the type of the document
         html = html.left(head) + writtenAnew(html.mid(head), Pictures::Any, [](const Reference &reference) {
-                   return reference.id() ? QString::number(reference.id()) + ".html" : reference.text;
+                   if (reference.id()) return QString::number(reference.id()) + ".html";
+                   // What is fetched tells its owner who reads the page, and nobody has seen it here.
+                   const bool stays = reference.isLink || reference.namesObject() ||
+                                      reference.text.startsWith("data:", Qt::CaseInsensitive);
+                   return stays ? reference.text : QString();
                });
         writeFile(target, SaveAsPrepare(html).toUtf8());
     } else {

@@ -172,7 +172,8 @@ void Export::documentsAsFiles() {
          "<h2>Beach</h2><p><span style='font-size:20pt; font-weight:600'>Waves</span></p><p>\u4f60 Sand "
          "font-weight:600<img src=\"cid:5001\"><img src=\"data:image/png;base64," +
              png.data().toBase64() +
-             "\"><a href=\"cid:50011\">elsewhere</a></p><p>\u0628\u062d\u0631</p><hr><ul "
+             "\"><img src=\"http://spy.example/?anna\"><a "
+             "href=\"cid:50011\">elsewhere</a></p><p>\u0628\u062d\u0631</p><hr><ul "
              "type='square'><li>Shells</li></ul>"
              "<table width='100%'><tr><td>One<p>Two</p><ol><li>Six</li><li>Seven</li></ol></td><td "
              "style='background:transparent; border:1px solid "
@@ -193,7 +194,7 @@ void Export::documentsAsFiles() {
     QVERIFY(html.contains("<meta charset=\"utf-8\" />"));
     QVERIFY(html.contains("\u4f60 Sand font-weight:600"));
     QVERIFY(html.contains("src=\"5001.html\"") && html.contains("max-width"));
-    QVERIFY(html.contains("href=\"50011.html\""));
+    QVERIFY(html.contains("href=\"50011.html\"") && html.contains("data:image") && !html.contains("spy.example"));
     QCOMPARE(w().LastUsedSaveAsDir, folder.path() + '/');
 
     QProcess unzip;
