@@ -3,6 +3,8 @@
 
 #include <QFileInfo>
 #include <QMutex>
+#include <QSet>
+#include <atomic>
 
 #include "core/database.h"
 #include "core/kinds.h"
@@ -84,12 +86,35 @@ QString withPresentNumbers(KavettaM &w, int DBID, const QByteArray &stored, cons
 
 std::optional<GnuPG::Opened> Decrypt::openMessage(KavettaM &w, const QByteArray &message, OnFailure onFailure,
                                                   qint64 largest, const QString &target) {
-    const auto decrypt = [&](const QStringList &passwords) {
-        if (target.isEmpty()) return GnuPG::decrypt(message, passwords, largest);
+    static QSet<QByteArray> slow;  // those that took too long get a second from then on
+    const QByteArray beginning = message.left(1000);
+    const auto inTime = [&](const QStringList &passwords) {
+        const GnuPG::IsOver isOver = slow.contains(beginning) ? GnuPG::after(1000) : GnuPG::IsOver();
+        if (target.isEmpty()) return GnuPG::decrypt(message, passwords, largest, target, isOver);
         std::optional<GnuPG::Opened> opened;
         const double size = message.size() / 1.36;  // once it is no longer armoured
-        LongWork(w).run([&] { opened = GnuPG::decrypt(message, passwords, largest, target); },
+        LongWork(w).run([&] { opened = GnuPG::decrypt(message, passwords, largest, target, isOver); },
                         [&] { return qMin(1.0, QFileInfo(target).size() / size); });
+        return opened;
+    };
+    const auto decrypt = [&](const QStringList &passwords) {
+        try {
+            return inTime(passwords);
+        } catch (const GnuPG::TakesLong &) {
+            slow << beginning;
+            // A slow computer may need longer for what is honest.
+            if (onFailure == OnFailure::Silent || !askToOpen(w, 4741, {})) throw Failure("");
+        }
+        std::optional<GnuPG::Opened> opened;
+        std::atomic<bool> isStopped = false;
+        std::future<void> work = std::async(std::launch::async, [&] {
+            opened = GnuPG::decrypt(message, passwords, largest, target, [&] { return isStopped.load(); });
+        });
+        if (!waitOrStop(w, work, GetMsgText(4742))) {
+            isStopped = true;
+            work.wait();
+            throw Failure("");
+        }
         return opened;
     };
     try {
@@ -101,10 +126,12 @@ std::optional<GnuPG::Opened> Decrypt::openMessage(KavettaM &w, const QByteArray 
             opened = decrypt({*entered, entered->trimmed()});  // the user's own were saved without blanks around them
             if (opened) w.PasswdsOfOthers << opened->password;
         }
-        if (opened) lastThatFitted = opened->password;
+        if (!opened) return {};
+        slow.remove(beginning);
+        lastThatFitted = opened->password;
         return opened;
     } catch (const Failure &failure) {
-        if (onFailure == OnFailure::Ask) messageHtml(w, failure.html);
+        if (onFailure == OnFailure::Ask && !failure.html.isEmpty()) messageHtml(w, failure.html);
         return {};
     }
 }
@@ -152,12 +179,17 @@ std::optional<QByteArray> Decrypt::DecryptData(KavettaM &w, const QByteArray &st
     return opened ? std::optional(opened->plain) : std::nullopt;
 }
 
-std::function<QByteArray(const QByteArray &)> Decrypt::withKnownPasswords(const KavettaM &w) {
-    constexpr qint64 largestPicture = 100'000'000;  // a text can show many
-    return [passwords = known(w)](const QByteArray &stored) {
+Decrypt::Open Decrypt::withKnownPasswords(const KavettaM &w, qint64 largest) {
+    return [passwords = known(w), largest](const QByteArray &stored) -> QByteArray {
         if (!Encrypt::isEncrypted(stored)) return stored;
-        const auto opened = GnuPG::decrypt(messageIn(stored), withThoseSince(passwords), largestPicture);
-        return opened ? opened->plain : QByteArray();
+        const int perSecond = 5'000'000, longest = 30'000;  // nobody waits for them, and several share the computer
+        try {
+            const auto opened = GnuPG::decrypt(messageIn(stored), withThoseSince(passwords), largest, {},
+                                               GnuPG::after(longest + 1000 * qint64(stored.size()) / perSecond));
+            return opened ? opened->plain : QByteArray();
+        } catch (const Failure &) {
+            return {};
+        }
     };
 }
 

@@ -76,8 +76,10 @@ std::optional<GnuPG::Opened> openMessage(KavettaM &w, const QByteArray &message,
 // The same for a stored file. One without the mark is given as it is.
 std::optional<QByteArray> DecryptData(KavettaM &w, const QByteArray &stored, OnFailure onFailure = OnFailure::Ask,
                                       const QString &target = {});
-// The same for pictures in other threads, with the passwords that are known now. Gives nothing for what stays closed.
-std::function<QByteArray(const QByteArray &stored)> withKnownPasswords(const KavettaM &w);
+// The same for other threads, with the passwords that are known now. Gives nothing for what stays closed.
+using Open = std::function<QByteArray(const QByteArray &stored)>;
+constexpr qint64 largestPicture = 100'000'000;  // a text can show many
+Open withKnownPasswords(const KavettaM &w, qint64 largest = largestPicture);
 // The text of an object. It may have come from a stranger, who can't know which pictures are the user's: it names those
 // that came with it and no others.
 struct Text {

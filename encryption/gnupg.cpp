@@ -1,12 +1,18 @@
 #include "encryption/gnupg.h"
 
+#include <QDeadlineTimer>
 #include <QElapsedTimer>
 #include <QFile>
 #include <QFileInfo>
 #include <QProcess>
 #include <QStandardPaths>
 
-#include "core/failure.h"
+#ifdef Q_OS_LINUX
+#include <sys/prctl.h>
+
+#include <csignal>
+#endif
+
 #include "core/paths.h"
 #include "lang/texts.h"
 
@@ -18,8 +24,10 @@ QString program() {
 }
 
 // Without the settings, keys and background program that GnuPG keeps in a home folder: they matter to none of this,
-// and it must work where there is no such folder.
-const QStringList always = {"--no-options",
+// and it must work where there is no such folder. By its own folder it would find the background program that runs.
+const QStringList always = {"--homedir",
+                            QProcess::nullDevice(),
+                            "--no-options",
                             "--no-keyring",
                             "--no-autostart",
                             "--no-random-seed-file",
@@ -44,10 +52,17 @@ struct Result {
     QByteArray output, status;
 };
 
+struct Child : QProcess {
+#ifdef Q_OS_LINUX
+    void setupChildProcess() override { prctl(PR_SET_PDEATHSIG, SIGKILL); }  // nobody waits for it any more
+#endif
+};
+
 // The value goes in behind the password, so it lies on no disk on its way. The output goes to the end of the target
 // when there is one.
-Result run(const QStringList &command, const QString &password, const QByteArray &input, const QString &target = {}) {
-    QProcess gpg;
+Result run(const QStringList &command, const QString &password, const QByteArray &input, const QString &target = {},
+           const GnuPG::IsOver &isOver = {}) {
+    Child gpg;
     if (!target.isEmpty()) gpg.setStandardOutputFile(target, QProcess::Append);
     gpg.start(program(), always + command);
     if (!gpg.waitForStarted()) return {};
@@ -58,10 +73,10 @@ Result run(const QStringList &command, const QString &password, const QByteArray
     QElapsedTimer pause;
     pause.start();
     for (qint64 before = 0; gpg.state() != QProcess::NotRunning;) {
-        gpg.waitForFinished(500);
+        gpg.waitForFinished(100);
         const qint64 now = gpg.bytesAvailable() - gpg.bytesToWrite() + QFileInfo(target).size();
         if (now != std::exchange(before, now)) pause.restart();
-        if (!pause.hasExpired(GnuPG::longestPause)) continue;
+        if (isOver ? !isOver() : !pause.hasExpired(GnuPG::longestPause)) continue;
         gpg.kill();
         gpg.waitForFinished();
     }
@@ -86,10 +101,10 @@ void checkSize(qint64 size) {
 
 // GnuPG reads a message to its end before it says that the password is wrong, which takes seconds for a film. The
 // beginning tells as well.
-bool mayFit(const QString &password, const QByteArray &message) {
+bool mayFit(const QString &password, const QByteArray &message, const GnuPG::IsOver &isOver) {
     const int beginning = 10'000;
     return message.size() < 10 * beginning ||
-           !run({"-d"}, password, message.left(beginning)).status.contains("BAD_PASSPHRASE");
+           !run({"-d"}, password, message.left(beginning), {}, isOver).status.contains("BAD_PASSPHRASE");
 }
 
 }  // namespace
@@ -109,14 +124,24 @@ void GnuPG::encryptFile(const QString &source, const QString &target, const QStr
         throw Failure(GetMsgHTML(3023), Failure::Html);
 }
 
+GnuPG::TakesLong::TakesLong() : Failure(GetMsgHTML(4740), Html) {}
+
+GnuPG::IsOver GnuPG::after(qint64 milliseconds) {
+    return [time = QDeadlineTimer(milliseconds)] { return time.hasExpired(); };
+}
+
 std::optional<GnuPG::Opened> GnuPG::decrypt(const QByteArray &message, const QStringList &passwords, qint64 largest,
-                                            const QString &target) {
+                                            const QString &target, IsOver isOver) {
+    const int fewSeconds = 3000, slowest = 5000;  // bytes in a millisecond
+    if (!isOver) isOver = after(fewSeconds + (largest > largestText ? message.size() / slowest : 0));
     const QStringList command = {"-d", "--max-output", QString::number(qMax(largest, 2 * qint64(message.size())))};
     for (const QString &password : passwords) {
-        if (!mayFit(password, message)) continue;
-        const Result result = run(command, password, message, target);
+        const bool fits = mayFit(password, message, isOver);
+        const Result result = fits ? run(command, password, message, target, isOver) : Result();
         if (result.succeeded) return Opened{result.output, password};
         if (!target.isEmpty()) QFile::resize(target, 0);
+        if (isOver()) throw TakesLong();
+        if (!fits) continue;
         if (result.status.contains("--max-output")) throw Failure(GetMsgHTML(3558), Failure::Html);
         if (!result.status.contains("DECRYPTION_FAILED")) throw Failure(GetMsgHTML(3552), Failure::Html);
     }

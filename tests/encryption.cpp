@@ -30,6 +30,7 @@ private slots:
     void whatCameLockedStaysLocked();
     void whatChangesWhileAPasswordIsTypedIsShown();
     void whatOlderVersionsEncryptedOpens();
+    void aStrangersMessageHasAnEnd();
     void failuresLoseNothing();
 
 private:
@@ -572,6 +573,24 @@ void Encryption::whatChangesWhileAPasswordIsTypedIsShown() {
     QCOMPARE(gui().txtDocEditor->toPlainText(), QString("Friday"));
 }
 
+// Each of its passwords takes GnuPG a fifth of a second.
+void Encryption::aStrangersMessageHasAnEnd() {
+    start();
+    setPasswords();
+    for (const int passwords : {500, 20'000}) {
+        const QByteArray all = QByteArray::fromHex("c30e040903030102030405060708ff01").repeated(passwords).toBase64();
+        QByteArray message = Encrypt::mark + "-----BEGIN PGP MESSAGE-----\n\n";
+        for (int i = 0; i < all.size(); i += 64) message += all.mid(i, 64) + '\n';
+        message += "-----END PGP MESSAGE-----\n";
+        QElapsedTimer time;
+        time.start();
+        DialogAnswers answers({"no"});
+        QVERIFY(!Decrypt::DecryptText(w(), 0, message));
+        QVERIFY(answers.said[0].contains("unusually long"));
+        QVERIFY2(time.elapsed() < 8000, qPrintable(QString::number(time.elapsed())));
+    }
+}
+
 void Encryption::failuresLoseNothing() {
     start();
     setPasswords();
@@ -590,13 +609,22 @@ void Encryption::failuresLoseNothing() {
             QVERIFY(program.open(QFile::WriteOnly) && program.write(gpg) > 0);
             program.setPermissions(QFile::ReadOwner | QFile::ExeOwner | QFile::WriteOwner);
         }
-        DialogAnswers answers({"ok", "ok"});
+        DialogAnswers answers({"ok", gpg.contains("sleep") ? "no" : "ok"});  // not longer
         gui().actionEncryptForPersonalUse->trigger();
         QVERIFY(answers.said[0].contains("Not everything could be encrypted"));
         QVERIFY_EXCEPTION_THROWN(Encrypt::EncryptData("Treasure", w().PasswdPrivate), Failure);
         QVERIFY(!Decrypt::DecryptData(w(), closed));
         QVERIFY2(stored() == before, gpg);
         QCOMPARE(QDir(tmpDir()).entryList({"*Encrypt*"}), QStringList());
+    }
+
+    {
+        QFile program(programs.filePath("gpg"));
+        QVERIFY(program.open(QFile::WriteOnly | QFile::Truncate));
+        program.write("#!/bin/sh\n/bin/sleep 4\nexec /usr/bin/gpg \"$@\"");
+        program.close();
+        DialogAnswers answers({"yes"});  // on a slow computer
+        QCOMPARE(Decrypt::DecryptData(w(), closed).value_or(""), "Treasure");
     }
 
     // After the text and one file of a page the disk is full.
