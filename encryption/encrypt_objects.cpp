@@ -1,6 +1,8 @@
 // Objects as a whole, and the user's commands for them
+#include <QCryptographicHash>
 #include <QTextBlock>
 
+#include "core/belongings.h"
 #include "core/database.h"
 #include "core/kinds.h"
 #include "core/paths.h"
@@ -173,39 +175,83 @@ struct Closed {
     QString table, column;
     qint64 row;
     QString name;
+    bool cameSo;   // from somebody else
+    QString size;  // the column that tells it
 };
 
 QVector<Closed> closedIn(Database &db, const Kind &kind, const QString &where = "1", const Values &values = {}) {
     QVector<Closed> found;
     const QString sql =
-        "select rowid as row, %4 as name from %1 where cast(substr(%2, 1, 11) as text) = '<encrypted>' and %3";
+        "select rowid as row, %4 as name, %5 as cameSo from %1 "
+        "where cast(substr(%2, 1, 11) as text) = '<encrypted>' and %3";
     for (const Database::Column &column : db.columns(kind.table)) {
         if (column.empty == "0") continue;
-        for (const Row &value : db.rows(sql.arg(kind.table, column.inSQL, where, kind.names.value(0, "''")), values))
-            found << Closed{kind.table, column.inSQL, value["row"].toLongLong(), value["name"].toString()};
+        const bool isData = column.is(kind.data);  // what was encrypted here keeps the size that it had before
+        const QString cameSo = isData                 ? QString("%1=length(%2)").arg(kind.size, kind.data)
+                               : column.is(kind.html) ? QString("instr(%1, '%2')").arg(kind.html, foreignRemark)
+                                                      : "0";
+        for (const Row &value :
+             db.rows(sql.arg(kind.table, column.inSQL, where, kind.names.value(0, "''"), cameSo), values))
+            found << Closed{kind.table,
+                            column.inSQL,
+                            value["row"].toLongLong(),
+                            value["name"].toString(),
+                            value["cameSo"].toBool(),
+                            isData ? kind.size : QString()};
     }
     return found;
 }
 
-void changePasswords(KavettaM &w, Database &db, const QVector<Closed> &values, const QString &password) {
+// By name, what stays as it was
+struct Unchanged {
+    QStringList unopened, failed;
+};
+
+// All of them get this password, or it throws, unless the calling code takes what is left.
+void changePasswords(KavettaM &w, Database &db, const QVector<Closed> &values, const QString &password,
+                     Unchanged *left = nullptr) {
     if (values.isEmpty()) return;
     LongWork work(w);
-    QByteArray before, after;  // the next value is often the same: an email has its text twice
-    for (int i = 0; i < values.size(); ++i) {
-        work.show(double(i) / values.size());
-        const Closed &value = values[i];
-        const QByteArray stored =
-            db.value(QString("select %1 from %2 where rowid=:row").arg(value.column, value.table), {{"row", value.row}})
-                .toByteArray();
-        if (stored != before) {
-            const auto changed = Encrypt::changePassword(w, stored, password);
-            if (!changed) throw Failure(GetMsgHTML(3554).replace("_Title_", value.name.toHtmlEscaped()), Failure::Html);
-            before = stored;
-            after = *changed;
+    const auto read = [&](const Closed &value) {
+        const QString sql = QString("select %1 from %2 where rowid=:row").arg(value.column, value.table);
+        return db.value(sql, {{"row", value.row}}).toByteArray();
+    };
+    QVector<QVector<Closed>> all;  // which stay the same: an email has its text twice, an appointment for each day
+    QHash<QByteArray, int> texts;
+    for (const Closed &value : values) {
+        const bool isFile = !value.size.isEmpty();
+        const QByteArray text = isFile ? "" : QCryptographicHash::hash(read(value), QCryptographicHash::Sha256);
+        if (isFile || !texts.contains(text)) texts[text] = all.size(), all << QVector<Closed>();
+        all[texts[text]] << value;
+    }
+    for (int i = 0; i < all.size(); ++i) {
+        work.show(double(i) / all.size());
+        const QVector<Closed> &same = all[i];
+        const QByteArray stored = read(same[0]);
+        const QString &name = same[0].name;
+        try {
+            const auto changed = Encrypt::changePassword(w, stored, password,
+                                                         left ? Decrypt::OnFailure::Silent : Decrypt::OnFailure::Ask);
+            if (!changed && !left)
+                throw Failure(GetMsgHTML(3554).replace("_Title_", name.toHtmlEscaped()), Failure::Html);
+            if (!changed) left->unopened << name;
+            if (!changed || changed->stored == stored) continue;
+            db.transaction([&] {
+                for (const Closed &value : same) {
+                    const Values row = {{"row", value.row}};
+                    db.run(QString("update %1 set %2=cast(:value as text) where rowid=:row")
+                               .arg(value.table, value.column),
+                           Values{{"value", changed->stored}} + row);
+                    if (value.size.isEmpty()) continue;
+                    const bool staysForeign = value.cameSo && changed->wasPrivate;
+                    db.run(QString("update %1 set %2=:size where rowid=:row").arg(value.table, value.size),
+                           Values{{"size", staysForeign ? changed->stored.size() : changed->size}} + row);
+                }
+            });
+        } catch (const Failure &) {
+            if (!left) throw;
+            left->failed << name;
         }
-        if (after != stored)
-            db.run(QString("update %1 set %2=cast(:value as text) where rowid=:row").arg(value.table, value.column),
-                   {{"value", after}, {"row", value.row}});
     }
 }
 
@@ -292,20 +338,10 @@ bool Encrypt::EncryptTreeItem(KavettaM &w, int DBID, int IDType, const QString &
 
 // An answer or a package takes the files of a mail back. One that came closed and opens with the private password can
 // only be from somebody who has a copy of it, and who would get it with the password that he knows.
-static bool mayOpenForOthers(KavettaM &w, Database &db, int mail = 0) {
-    QVector<Closed> cameClosed;
-    const QVector<Kind> filesOfMails = {kindOf(Entry::AnyFile), kindOf(Entry::Track)};
-    for (const Kind &kind : mail ? filesOfMails : allKinds()) {  // an index finds them, where all tables are gigabytes
-        const QString isGiven = mail ? kind.owner + " = :mail and " : QString();
-        const Values values = mail ? Values{{"mail", mail}} : Values();
-        if (!kind.data.isEmpty())  // what was encrypted here keeps the size that it had before
-            cameClosed += closedIn(db, kind, isGiven + QString("%1=length(%2)").arg(kind.size, kind.data), values);
-        if (!kind.html.isEmpty())
-            cameClosed += closedIn(db, kind, isGiven + QString("instr(%1, :remark)").arg(kind.html),
-                                   values + Values{{"remark", foreignRemark}});
-    }
+static bool mayOpenForOthers(KavettaM &w, Database &db, const QVector<Closed> &values) {
     QStringList names;
-    for (const Closed &file : cameClosed) {
+    for (const Closed &file : values) {
+        if (!file.cameSo) continue;
         const QString sql = QString("select %1 from %2 where rowid=:row").arg(file.column, file.table);
         const QByteArray stored = db.value(sql, {{"row", file.row}}).toByteArray();
         if (Decrypt::DecryptData(w, stored, Decrypt::OnFailure::Silent) &&
@@ -319,22 +355,40 @@ static bool mayOpenForOthers(KavettaM &w, Database &db, int mail = 0) {
 bool Encrypt::EncryptForOthers(KavettaM &w, int moID) {
     const Values mail = {{"moID", moID}};
     Database db(w.DBName);
-    if (!mayOpenForOthers(w, db, moID)) return false;
-    changePasswords(w, db,
-                    closedIn(db, kindOf(Entry::Email), "moID=:moID", mail) +
-                        closedIn(db, kindOf(Entry::AnyFile), "binBelongsToID=:moID", mail) +
-                        closedIn(db, kindOf(Entry::Track), "toBelongsToID=:moID", mail),
-                    w.PasswdPublic);
+    const QVector<Closed> files = closedIn(db, kindOf(Entry::AnyFile), "binBelongsToID=:moID", mail) +
+                                  closedIn(db, kindOf(Entry::Track), "toBelongsToID=:moID", mail);
+    if (!mayOpenForOthers(w, db, files)) return false;
+    changePasswords(w, db, closedIn(db, kindOf(Entry::Email), "moID=:moID", mail) + files, w.PasswdPublic);
     return true;
 }
 
 bool Encrypt::EncryptForOthers(KavettaM &w, const QString &package, const QString &password) {
     Database db(package);
-    if (!mayOpenForOthers(w, db)) return false;
     QVector<Closed> values;
     for (const Kind &kind : allKinds()) values += closedIn(db, kind);
+    if (!mayOpenForOthers(w, db, values)) return false;
     changePasswords(w, db, values, password);
     return true;
+}
+
+// What is closed of these objects and of the files that they own
+static QVector<Closed> closedOf(Database &db, const QVector<Object> &objects) {
+    QSet<int> all, mails;
+    for (const Object &object : objects) {
+        all << object.id;
+        if (object.type == Entry::Email) mails << object.id;
+        if (object.type != Entry::TimeItem) continue;
+        for (const int day : daysOf(db, object.id)) all << day;
+    }
+    const QString these = idSet(db, "Closed", all), ofMails = idSet(db, "ClosedMails", mails);
+    QVector<Closed> values;
+    for (const Kind &kind : allKinds()) {
+        QString which = kind.key + " in " + these;
+        if (kind.table == kindOf(Entry::AnyFile).table) which += " or " + kind.owner + " in " + these;
+        if (kind.table == kindOf(Entry::Track).table) which += " or " + kind.owner + " in " + ofMails;
+        values += closedIn(db, kind, '(' + which + ')');
+    }
+    return values;
 }
 
 void KVObject::EncryptObj(KavettaM &w, bool ForSharing) {
@@ -353,23 +407,35 @@ void KVObject::EncryptObj(KavettaM &w, bool ForSharing) {
     if (!saveFirst(w, rewritten)) return;
 
     QStringList readable, failed;  // by name
+    Unchanged left;
     {
         const PausedTimers pause(w);
-        const BusyCursor busy;
         w.Saves->waitUntilFree();  // or a part of them would stay readable
         const QString password = ForSharing ? w.PasswdPublic : w.PasswdPrivate;
+        Database db(w.DBName);
+        const QVector<Closed> closed = closedOf(db, entries);
+        if (ForSharing && !mayOpenForOthers(w, db, closed)) return;
+        const BusyCursor busy;
         for (const Object &entry : entries) {
             if (!canBeEncrypted(entry.type))
                 readable << entry.name.toHtmlEscaped();
             else if (!Encrypt::EncryptTreeItem(w, entry.id, entry.type, password))
                 failed << entry.name.toHtmlEscaped();
         }
+        changePasswords(w, db, closed, password, &left);
     }
     w.KVGui.lstSearchFor->clear();  // it shows texts of before
     showAnew(w);                    // or the next save would undo it
-    if (!failed.isEmpty()) return messageHtml(w, GetMsgHTML(3023) + "<br>" + firstLines(failed));
-    if (readable.isEmpty()) return message(w, 3025);
-    messageHtml(w, GetMsgHTML(readable.size() < entries.size() ? 4200 : 4201) + "<br>" + firstLines(readable));
+    for (const QString &name : qAsConst(left.failed)) failed << name.toHtmlEscaped();
+    for (QString &name : left.unopened) name = name.toHtmlEscaped();
+    for (QStringList *names : {&failed, &left.unopened}) names->removeDuplicates();
+    QStringList said;
+    if (!failed.isEmpty())
+        said << GetMsgHTML(3023) + "<br>" + firstLines(failed);
+    else if (!readable.isEmpty())
+        said << GetMsgHTML(readable.size() < entries.size() ? 4200 : 4201) + "<br>" + firstLines(readable);
+    if (!left.unopened.isEmpty()) said << GetMsgHTML(4743) + "<br>" + firstLines(left.unopened);
+    said.isEmpty() ? message(w, 3025) : messageHtml(w, said.join("<br><br>"));
 }
 
 void KavettaM::on_actionEncryptForPersonalUse_triggered(bool) { KVObject::EncryptObj(*this, false); }

@@ -162,11 +162,18 @@ QString Encrypt::EncryptText(const QString &html, const QString &password) {
     return QString::fromLatin1(encrypted(html.toUtf8(), password, remarks));
 }
 
-std::optional<QByteArray> Encrypt::changePassword(KavettaM &w, const QByteArray &stored, const QString &password) {
+std::optional<Encrypt::Changed> Encrypt::changePassword(KavettaM &w, const QByteArray &stored, const QString &password,
+                                                        Decrypt::OnFailure onFailure) {
     const QByteArray message = messageIn(stored);
-    if (GnuPG::decrypt(message, {password}, largestFile)) return stored;
-    const auto plain = Decrypt::DecryptData(w, stored);
-    return plain ? std::optional(encrypted(*plain, password, GnuPG::remarksOf(message))) : std::nullopt;
+    if (const auto opened = GnuPG::decrypt(message, {password}, largestFile))
+        return Changed{stored, opened->plain.size(), isPrivate(w, password)};
+    const auto opened = Decrypt::openMessage(w, message, onFailure, largestFile);
+    if (!opened) return {};
+    QStringList remarks = GnuPG::remarksOf(message);
+    const bool wasPrivate = isPrivate(w, opened->password);
+    // The user himself has locked it now, but what it names still has the numbers of somebody else.
+    if (!wasPrivate) remarks.replaceInStrings("came locked from", "came from");
+    return Changed{encrypted(opened->plain, password, remarks), opened->plain.size(), wasPrivate};
 }
 
 std::optional<QByteArray> Decrypt::DecryptData(KavettaM &w, const QByteArray &stored, OnFailure onFailure,

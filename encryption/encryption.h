@@ -13,6 +13,10 @@ class KavettaM;
 class QWidget;
 struct Page;
 
+namespace Decrypt {
+enum class OnFailure;
+}
+
 // Stored values can be kept encrypted: the mark "<encrypted>" and the armoured message of GnuPG behind it. The user has
 // a private password for that and one for sharing, with which everything goes to others. What came from others opens
 // with theirs. What is saved again keeps the password that opened it.
@@ -55,7 +59,13 @@ QString EncryptText(const QString &html, const QString &password);
 bool EncryptTreeItem(KavettaM &w, int DBID, int IDType, const QString &password);
 
 // A stored value that opens with this password from now on. None when the user can't open it himself.
-std::optional<QByteArray> changePassword(KavettaM &w, const QByteArray &stored, const QString &password);
+struct Changed {
+    QByteArray stored;
+    int size;  // of what is in it
+    bool wasPrivate;
+};
+std::optional<Changed> changePassword(KavettaM &w, const QByteArray &stored, const QString &password,
+                                      Decrypt::OnFailure onFailure);
 // Whoever gets an email or a package knows one password, and all that is encrypted in it has to open with that one.
 // Throws when some of it can't. False when the user doesn't want to open for others what came from somebody else.
 bool EncryptForOthers(KavettaM &w, int moID);

@@ -23,6 +23,7 @@ private slots:
     void noWordLiesInTheClear_data();
     void noWordLiesInTheClear();
     void onlyThePasswordsOpenIt();
+    void encryptedAgainItHasTheOtherPassword();
     void namesWhatStaysReadable();
     void whatIsSavedAgainKeepsItsPassword();
     void whatWasMadeOfAPageIsAsSecret();
@@ -212,7 +213,7 @@ void Encryption::onlyThePasswordsOpenIt() {
     const auto encrypted = stored();
     {
         DialogAnswers answers({"ok"});
-        gui().actionEncryptForPersonalUse->trigger();  // there is nothing left to do
+        gui().actionEncryptForSharing->trigger();  // there is nothing left to do
     }
     QCOMPARE(stored(), encrypted);
 
@@ -237,6 +238,81 @@ void Encryption::onlyThePasswordsOpenIt() {
         QVERIFY(answers.said.last().contains("This password does not open it"));
         QCOMPARE(read("select binData from binObj where binID = :id", picture), QByteArray("\0Treasure\xff", 10));
     }
+}
+
+void Encryption::encryptedAgainItHasTheOtherPassword() {
+    start();
+    addBranch();
+    setPasswords("old", "ours");
+    const int contact = add(Entry::Contact, {{"mcNickName", "Ann"}, {"mcNotes", "Treasure"}}, Root::Contacts);
+    const int first = add(Entry::TimeItem, {{"timHTMLBody", "<p>Treasure</p>"}}, 0);
+    db().run("update TIMObj set timProjectID=timID");
+    add(Entry::TimeItem, {{"timHTMLBody", "<p>Treasure</p>"}, {"timProjectID", first}}, 0);
+    const int other = add(Entry::TimeItem, {{"timHTMLBody", "<p>Map</p>"}, {"timProjectID", 0}}, 0);
+    AddItemToTree(w(), gui().tvKavetta->find(folder), contact, "Ann", Entry::Contact);
+    for (const int item : {first, other})
+        AddItemToTree(w(), gui().tvKavetta->find(folder), item, "Trip", Entry::TimeItem);
+
+    const auto closed = [&] {
+        QVector<QByteArray> values;
+        for (const Row &row : stored())
+            for (const QVariant &value : row)
+                if (Encrypt::isEncrypted(value.toByteArray())) values << value.toByteArray().mid(Encrypt::mark.size());
+        return values;
+    };
+    const auto opened = [&](const QString &password) {
+        const auto all = closed();
+        return int(std::count_if(all.begin(), all.end(),
+                                 [&](const QByteArray &value) { return GnuPG::decrypt(value, {password}); }));
+    };
+    const auto encrypt = [&](QAction *command) {
+        DialogAnswers answers({"ok"});
+        gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(folder));
+        command->trigger();
+        return answers.said[0];
+    };
+    encrypt(gui().actionEncryptForPersonalUse);
+    const int all = closed().size();
+    QCOMPARE(opened("old"), all);
+    setPasswords("new", "ours now");
+    const struct {
+        QAction *command;
+        QString password, before;
+    } cases[] = {{gui().actionEncryptForPersonalUse, "new", "old"}, {gui().actionEncryptForSharing, "ours now", "new"}};
+    for (const auto &[command, password, before] : cases) {
+        QVERIFY(encrypt(command).contains("have been encrypted"));
+        QCOMPARE(closed().size(), all);
+        QCOMPARE(opened(password), all);
+        QCOMPARE(opened(before), 0);
+    }
+    QCOMPARE(db().value("select count(distinct timHTMLBody) from TIMObj"), 2);  // the days still go together
+    QCOMPARE(read("select binData from binObj where binID = :id", picture), QByteArray("\0Treasure\xff", 10));
+    QCOMPARE(db().value("select moTextBody=moHTMLBody from MailObj"), 1);
+
+    setPasswords("third", "everybody's");
+    {
+        DialogAnswers answers({"third", "everybody's"});
+        restart();
+    }
+    db().run("update VideoObj set voDisplayName='Film'");
+    const auto locked = stored();
+    const QString said = encrypt(gui().actionEncryptForPersonalUse);
+    QVERIFY2(said.contains("keep their old password") && said.contains("Film"), qPrintable(said));
+    QVERIFY(stored() == locked);
+
+    // GnuPG fails in the middle: each has one of the two, and those with the old one are named.
+    w().PasswdsOfOthers << "ours now";
+    const QByteArray path = qgetenv("PATH");
+    const QTemporaryDir programs;
+    writeFile(programs.filePath("gpg"),
+              "#!/bin/sh\necho >>$0.runs\n[ $(/usr/bin/wc -l <$0.runs) -lt 9 ] && exec /usr/bin/gpg \"$@\"\nexit 2");
+    QFile::setPermissions(programs.filePath("gpg"), QFile::ReadOwner | QFile::ExeOwner);
+    qputenv("PATH", programs.path().toLocal8Bit());
+    const QString failure = encrypt(gui().actionEncryptForPersonalUse);
+    qputenv("PATH", path);
+    QVERIFY2(failure.contains("Not everything could be encrypted"), qPrintable(failure));
+    QVERIFY(opened("third") > 0 && opened("ours now") > 0);
+    QCOMPARE(opened("third") + opened("ours now"), all);
 }
 
 void Encryption::namesWhatStaysReadable() {
@@ -462,6 +538,26 @@ void Encryption::whatCameLockedStaysLocked() {
     setPasswords("a new one");
     const int file = add(604, {{"binBelongsToID", mail}, {"binSize", stolen.size()}, {"binData", stolen}}, mail);
     const auto data = [&] { return db().value("select binData from binObj where binID=:id", {{"id", file}}); };
+    const auto receive = [&](const QByteArray &closed) {
+        db().run("update binObj set binData=:data, binSize=:size where binID=:id",
+                 {{"data", closed}, {"size", closed.size()}, {"id", file}});
+    };
+    {
+        DialogAnswers answers({"no", "ok", "no", "ok"});
+        gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(mail));
+        gui().actionEncryptForSharing->trigger();  // which would open it for him, too
+        QCOMPARE(data().toByteArray(), stolen);
+        gui().actionEncryptForPersonalUse->trigger();
+        QVERIFY(data().toByteArray() != stolen);
+        QVERIFY(!Encrypt::EncryptForOthers(w(), mail));
+
+        w().PasswdsOfOthers << "theirs";
+        receive(Encrypt::EncryptData("Hello", "theirs"));
+        gui().actionEncryptForPersonalUse->trigger();
+        QVERIFY(Encrypt::isPrivate(w(), Encrypt::passwordOf(w(), data().toByteArray())));
+        QVERIFY(Encrypt::EncryptForOthers(w(), mail));  // nobody has stolen that
+        receive(stolen);
+    }
     {
         DialogAnswers answers({"no", "yes"});
         QVERIFY(!Encrypt::EncryptForOthers(w(), mail));
