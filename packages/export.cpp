@@ -85,21 +85,24 @@ QString storeCards(KavettaM &w, int DBID, const QString &name) {
     return hasSecrets ? "<br><br>" + GetMsgHTML(3556) : QString();
 }
 
-// What is encrypted leaves so, and opens in no other program. Packages are meant to.
+// What other programs can't open, as it is stored. Packages aren't meant for them.
+bool isClosed(const Object &object, const QByteArray &stored) {
+    return object.type != Entry::Package && Encrypt::isEncrypted(stored);
+}
 QStringList closedAmong(const QString &DBName, const QVector<Object> &objects) {
     Database db(DBName);
     QStringList closed;
     for (const Object &object : objects) {
         const Kind &kind = kindOf(object.type);
-        if (kind.data.isEmpty() || object.type == Entry::Package) continue;
-        if (Encrypt::isEncrypted(valueOf(db, kind, object.id, "substr(" + kind.data + ", 1, 200)").toByteArray()))
-            closed << object.name.toHtmlEscaped();
+        if (kind.data.isEmpty()) continue;
+        if (isClosed(object, valueOf(db, kind, object.id, "substr(" + kind.data + ", 1, 200)").toByteArray()))
+            closed << object.name;
     }
     return closed;
 }
 
 void tellExported(KavettaM &w, const QStringList &closed) {
-    messageHtml(w, GetMsgHTML(3028) + (closed.isEmpty() ? "" : "<br><br>" + GetMsgHTML(4101) + firstLines(closed)));
+    messageHtml(w, GetMsgHTML(3028) + aboutFiles(GetMsgHTML(4101), closed));
 }
 
 struct StoredFile {
@@ -121,25 +124,48 @@ std::optional<StoredFile> readFile(const QString &DBName, const Object &object) 
     return StoredFile{fileName(object.name, ending), ending, file["data"].toByteArray()};
 }
 
-void writeInto(const QString &folder, const QString &DBName, const Object &object) {
-    if (const auto file = readFile(DBName, object)) writeFile(freePath(folder, file->name), file->data);
+// With `open`, what is encrypted is written readable. False when that doesn't open it, and nothing was written.
+bool writeInto(const QString &folder, const QString &DBName, const Object &object, const Decrypt::Open &open = {}) {
+    auto file = readFile(DBName, object);
+    if (file && open && isClosed(object, file->data) && (file->data = open(file->data)).isEmpty()) return false;
+    if (file) writeFile(freePath(folder, file->name), file->data);
+    return true;
 }
 
-void saveAll(KavettaM &w, const QVector<Object> &objects) {
-    const QString folder = askFolder(w, GetMsgText(2998));
-    if (folder.isEmpty()) return;
+// False when the user has stopped it. What doesn't open is left.
+bool writeAll(KavettaM &w, const QString &folder, QVector<Object> &objects, const Decrypt::Open &open) {
+    QVector<Object> left;
     std::atomic<int> written = 0;
     std::atomic<bool> isStopped = false;
-    QStringList closed;
     std::future<void> all = std::async(std::launch::async, [&, DBName = w.DBName] {
-        for (; written < objects.size() && !isStopped; ++written) writeInto(folder, DBName, objects[written]);
-        if (!isStopped) closed = closedAmong(DBName, objects);
+        for (; written < objects.size() && !isStopped; ++written)
+            if (!writeInto(folder, DBName, objects[written], open)) left << objects[written];
     });
     if (waitOrStop(w, all, GetMsgText(4102), [&] { return double(written) / objects.size(); }))
-        return tellExported(w, closed);
+        return objects = left, true;
     isStopped = true;
     LongWork(w).run([&] { all.get(); });
     w.statusBar()->showMessage(GetMsgText(4103), 10000);
+    return false;
+}
+
+void saveAll(KavettaM &w, QVector<Object> objects) {
+    QStringList closed;
+    LongWork(w).run([&] { closed = closedAmong(w.DBName, objects); });
+    bool isReadable = !closed.isEmpty() && askToOpen(w, 4746, closed.join(", "));
+    const QString folder = askFolder(w, GetMsgText(2998));
+    if (folder.isEmpty()) return;
+    while (isReadable) {
+        if (!writeAll(w, folder, objects, Decrypt::withKnownPasswords(w, largestFile))) return;
+        closed = closedAmong(w.DBName, objects);
+        // The password that the user enters for one of them may open others.
+        const auto file = objects.isEmpty() ? std::nullopt : readFile(w.DBName, objects[0]);
+        const auto plain = file ? Decrypt::DecryptData(w, file->data) : std::nullopt;
+        if (!(isReadable = plain.has_value())) break;
+        writeFile(freePath(folder, file->name), *plain);
+        objects.removeFirst();
+    }
+    if (writeAll(w, folder, objects, {})) tellExported(w, closed);
 }
 
 }  // namespace
@@ -213,6 +239,11 @@ bool SaveBinDataAs(KavettaM &w, const QString &DirName, int DBID, int tvType, co
     std::optional<StoredFile> file;
     LongWork(w).run([&] { file = readFile(w.DBName, object); });  // it may be a film
     if (!file) return true;
+    if (isClosed(object, file->data) && askToOpen(w, 4746, DisplayName)) {
+        const auto plain = Decrypt::DecryptData(w, file->data);
+        if (!plain) return false;
+        file->data = *plain;
+    }
     const QString folder = askFolder(w, GetMsgText(3038));
     if (folder.isEmpty()) return false;
     QString entered = askFile(w, file->name);
@@ -221,7 +252,7 @@ bool SaveBinDataAs(KavettaM &w, const QString &DirName, int DBID, int tvType, co
     if (isTaken(w, target)) return false;
     LongWork(w).run([&] { writeFile(target, file->data); });
     w.LastUsedSaveAsDir = folder;
-    tellExported(w, closedAmong(w.DBName, {object}));
+    tellExported(w, isClosed(object, file->data) ? QStringList(DisplayName) : QStringList());
     return true;
 }
 

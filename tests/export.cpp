@@ -7,6 +7,7 @@
 #include "core/kinds.h"
 #include "core/names.h"
 #include "core/secrets.h"
+#include "encryption/gnupg.h"
 #include "mainwindow/messages.h"
 #include "tests/window.h"
 #include "tree/objects.h"
@@ -223,16 +224,17 @@ void Export::storedFiles() {
     addFile(5000, 5004, "photo.heic", 900, "unknown/binary,bin,900,0", "4");
     addFile(5000, 5005, "Trip", 13, "kavetta/package,_kvpackage,13,0", "5");
     addFile(5000, 5008, ".xsessionrc", 604, "text/plain,txt,604,0", "8");
-    addFile(5000, 5009, "diary.txt", 604, "text/plain,txt,604,0", Encrypt::mark + "9");
+    addFile(5000, 5009, "diary.txt", 604, "text/plain,txt,604,0", Encrypt::mark + GnuPG::encrypt("9", "treasure"));
     addFile(5000, 5006, QString(300, 0x00e9), 900, "unknown/binary,bin,900,0", "6");
     db().run("insert into TrackObj (toID, toFormat, toData) values (5007, 'audio/x-flac,flac,406,1', '7')");
     AddItemToTree(w(), gui().tvKavetta->find(5000), 5007, "Song", 406);
 
     gui().tvKavetta->setCurrentItem(gui().tvKavetta->find(5000));
     {
-        DialogAnswers answers({"ok", folder.path(), "ok"});
+        DialogAnswers answers({"ok", "no", folder.path(), "ok"});
         gui().actionExport->trigger();
         QVERIFY(answers.said.last().endsWith("only Kavetta can open them:\ndiary.txt"));
+        QVERIFY(Encrypt::isEncrypted(contents("diary.txt")));
     }
     QCOMPARE(files().size(), 9);
     for (const char *file : {"1budget.xls", "2letter.docx", "3_notes.txt", "4photo.heic", "5Trip._kvpackage",
@@ -240,10 +242,17 @@ void Export::storedFiles() {
         QCOMPARE(contents(file + 1), QByteArray(file, 1));
 
     {
-        DialogAnswers answers({"ok", folder.path(), "ok"});  // again: nothing is left out for its name
+        // Again: nothing is left out for its name, nor for a password that the user doesn't know.
+        DialogAnswers answers(
+            {"ok", "yes", folder.path(), "cancel", "ok", "ok", "yes", folder.path(), "treasure", "ok"});
         gui().actionExport->trigger();
         QCOMPARE(files().size(), 18);
         QCOMPARE(contents("letter 2.docx"), "2");
+        QVERIFY(Encrypt::isEncrypted(contents("diary 2.txt")) && answers.said.last().contains("diary.txt"));
+        gui().actionExport->trigger();
+        QCOMPARE(files().size(), 27);
+        QCOMPARE(contents("diary 3.txt"), "9");
+        QVERIFY(!answers.said.last().contains("diary.txt"));
     }
 
     // One file alone, first under a name that is taken
