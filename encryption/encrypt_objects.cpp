@@ -413,8 +413,10 @@ void KVObject::EncryptObj(KavettaM &w, bool ForSharing) {
         w.Saves->waitUntilFree();  // or a part of them would stay readable
         const QString password = ForSharing ? w.PasswdPublic : w.PasswdPrivate;
         Database db(w.DBName);
-        const QVector<Closed> closed = closedOf(db, entries);
-        if (ForSharing && !mayOpenForOthers(w, db, closed)) return;
+        QVector<Object> own, packages;  // which are for others, whatever the user wants with the rest
+        for (const Object &entry : entries) (entry.type == Entry::Package ? packages : own) << entry;
+        const QVector<Closed> closed = closedOf(db, own), packed = closedOf(db, packages);
+        if (!mayOpenForOthers(w, db, ForSharing ? closed + packed : packed)) return;
         const BusyCursor busy;
         for (const Object &entry : entries) {
             if (!canBeEncrypted(entry.type))
@@ -423,6 +425,7 @@ void KVObject::EncryptObj(KavettaM &w, bool ForSharing) {
                 failed << entry.name.toHtmlEscaped();
         }
         changePasswords(w, db, closed, password, &left);
+        changePasswords(w, db, packed, w.PasswdPublic, &left);
     }
     w.KVGui.lstSearchFor->clear();  // it shows texts of before
     showAnew(w);                    // or the next save would undo it

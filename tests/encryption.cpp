@@ -313,6 +313,13 @@ void Encryption::encryptedAgainItHasTheOtherPassword() {
     QVERIFY2(failure.contains("Not everything could be encrypted"), qPrintable(failure));
     QVERIFY(opened("third") > 0 && opened("ours now") > 0);
     QCOMPARE(opened("third") + opened("ours now"), all);
+
+    // A package is for others, also when the folder around it is not.
+    const int songs = add(Entry::Package, {{"binData", Encrypt::EncryptData("Songs", "ours now")}}, 0);
+    AddItemToTree(w(), gui().tvKavetta->find(folder), songs, "Songs", Entry::Package);
+    encrypt(gui().actionEncryptForPersonalUse);
+    const QByteArray packed = db().value("select binData from binObj where binID=:id", {{"id", songs}}).toByteArray();
+    QCOMPARE(Encrypt::passwordOf(w(), packed), "everybody's");
 }
 
 void Encryption::namesWhatStaysReadable() {
