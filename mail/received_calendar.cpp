@@ -157,6 +157,8 @@ bool Received::Inbox::changeMeeting(const CalendarEvent &event, const QString &t
                                     int contact) {
     if (event.UID.isEmpty()) return false;
     const Zone zone = Zone::of(db);
+    const bool isOff = event.method == CalendarEvent::Cancel;
+    bool isKnown = false;
     for (const Row &row : db.rows("select timID, timBelongsToID, timData from TIMObj where timUID = :UID"
                                   " and timProjectID = timID order by timID",
                                   {{"UID", event.UID}})) {
@@ -170,14 +172,19 @@ bool Received::Inbox::changeMeeting(const CalendarEvent &event, const QString &t
         } catch (const Failure &) {
             return true;  // the user's own meeting, to which he has invited himself
         }
-        if (event.occurrence != known.occurrence) continue;  // one day of a series, or all the others
-        if (isOlder(event, known)) return true;
+        // One day of a series, or all the others. An organizer who calls the series off means the days that he has
+        // moved, too. Calling off its first day counts, as that is the one which the calendar shows.
+        const bool isSame = event.occurrence == known.occurrence;
+        if (!isSame && !(isOff && (event.occurrence.isEmpty() || event.start == known.start))) continue;
+        isKnown = true;
+        if (isSame && isOlder(event, known)) continue;
 
         const QString before = item->timSubject;
-        item->timSubject = calledOff(item->timSubject, event.method == CalendarEvent::Cancel);
-        if (event.method != CalendarEvent::Cancel) follow(*item, event, known);
+        item->timSubject = calledOff(item->timSubject, isOff);
+        if (!isOff) follow(*item, event, known);
         item->timDateSend = storedTimes(event, zone).timDateSend;
-        db.run("update TIMObj set timData = :text where timID = :id", {{"text", text}, {"id", item->timID}});
+        if (isSame)
+            db.run("update TIMObj set timData = :text where timID = :id", {{"text", text}, {"id", item->timID}});
         const auto days = saveTimeItem(db, *item, zone);
         rename(item->timID, before, item->timSubject);
         for (const Object &day : days->added) add(day.parent, day.id, day.type, day.name, "_tim.png");
@@ -187,9 +194,8 @@ bool Received::Inbox::changeMeeting(const CalendarEvent &event, const QString &t
             removeItem(day.id);
             removeObjects(db, {day});
         }
-        return true;
     }
-    return false;
+    return isKnown;
 }
 
 void Received::Inbox::rename(int id, const QString &from, const QString &to) { renamed << NewName{id, from, to}; }

@@ -301,6 +301,12 @@ void Receiving::aMeetingFollowsItsOrganizer() {
                      "From: Ann <ann@x.org>\nContent-Type: text/calendar\n\nBEGIN:VCALENDAR\nMETHOD:CANCEL\n"
                      "BEGIN:VEVENT\nUID:a2\nSEQUENCE:1\nEND:VEVENT\nEND:VCALENDAR\n");
     QCOMPARE(received().last(), "2024 Jan 9, Cancelled: Party Requested by ann@x.org");
+
+    // An organizer who calls off a series means the day that he has moved, too.
+    send("Ann", "REQUEST", "RECURRENCE-ID:20240114T100000Z\nDTSTART:20240115T100000Z\nSUMMARY:Long trip");
+    QCOMPARE(received().last(), "2024 Jan 15, Long trip Requested by ann@x.org");
+    send("Ann", "CANCEL", "SEQUENCE:5");
+    QCOMPARE(received().filter("Cancelled: Long trip").size(), 2);
 }
 
 void Receiving::knowsMailsByTheirNewNumbers() {
