@@ -151,7 +151,9 @@ QString calendarText(const CalendarEvent &event) {
                            : event.method == CalendarEvent::Reply ? "REPLY"
                                                                   : "REQUEST") +
                    "\r\nBEGIN:VEVENT\r\n" + (isCancelled ? "STATUS:CANCELLED\r\n" : "");
-    text += "DTSTART:" + calendarTime(event.start) + "\r\nDTEND:" + calendarTime(event.end) +
+    const auto day = [](const QDate &date) { return ";VALUE=DATE:" + QLocale::c().toString(date, "yyyyMMdd"); };
+    text += "DTSTART" + (event.allDay ? day(event.start.date()) : ':' + calendarTime(event.start)) + "\r\nDTEND" +
+            (event.allDay ? day(event.end.date().addDays(1)) : ':' + calendarTime(event.end)) +
             "\r\nDTSTAMP:" + calendarTime(event.stamp) + "\r\n";
     text += "ORGANIZER;\r\n CN=" + parameter(event.organizer) + mailto(event.organizer) + "\r\n";
     text += property("UID", event.UID);

@@ -56,8 +56,9 @@ QString answerText(const CalendarEvent &event, const TimeItem &meeting, const QS
         return "New time proposed by " + name + (time.isEmpty() ? "" : ':' + time);
     const QString answer = answers.value(answerOf(event, sender));
     if (answer.isEmpty()) return {};
-    const bool isForOtherDate = !time.isEmpty() && !event.floating && event.start != meeting.starts;
-    return answer + " by " + name + (isForOtherDate ? answeredTime(event.start) : "");
+    const bool isForOtherDate =
+        event.allDay ? event.start.date() != meeting.starts.date() : !event.floating && event.start != meeting.starts;
+    return answer + " by " + name + (isForOtherDate && !time.isEmpty() ? answeredTime(event.start) : "");
 }
 
 }  // namespace

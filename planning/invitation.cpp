@@ -40,6 +40,7 @@ CalendarEvent eventOf(const TimeItem &item, CalendarEvent::Method method, const 
     event.organizer = item.timOrganizer;
     event.start = item.starts;
     event.end = item.ends;
+    event.allDay = item.starts.time() == QTime(0, 0) && item.ends.time() == QTime(23, 59);
     event.stamp = QDateTime::currentDateTime();
     const bool isMeeting = item.timEntryType == "MeetingRequest";
     const bool answers = method == CalendarEvent::Reply;

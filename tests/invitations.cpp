@@ -121,6 +121,13 @@ private slots:
             QCOMPARE(read.attendees.size(), event.attendees.size());
         }
         QCOMPARE(answerOf(readCalendar(calendarText(event), zone), "Bob@Example.org"), "ACCEPTED");
+
+        event.allDay = true;  // the same days for everybody
+        event.start = zone.at(QDate(2024, 1, 2), QTime(0, 0));
+        event.end = zone.at(QDate(2024, 1, 3), QTime(23, 59));
+        const CalendarEvent abroad = readCalendar(calendarText(event), Zone("", -8, 0));
+        QCOMPARE(QLocale::c().toString(abroad.start, "MM-dd HH:mm"), "01-02 00:00");
+        QCOMPARE(QLocale::c().toString(abroad.end, "MM-dd HH:mm"), "01-03 23:59");
     }
 
     void hostile_data() {
