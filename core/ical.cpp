@@ -245,7 +245,7 @@ StoredTimes storedTimes(const CalendarEvent &event, const Zone &zone) {
     if (event.floating) times.timTZ = "NonCUTBased";
     const auto store = [&](const QDateTime &moment, QString &date, QString &time) {
         const QTime clock = event.floating ? moment.time() : moment.toUTC().time();
-        time = digits.toString(clock, "HHmm") + "00";
+        time = (event.floating ? digits.toString(clock, "HHmm") : zone.stored(moment)).leftJustified(6, '0');
         date = digits.toString(moment.date(), "yyyyMMdd") + 'T' + digits.toString(clock, "HHmmss") +
                (event.floating ? "" : "Z");
     };

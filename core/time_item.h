@@ -5,8 +5,7 @@
 #include <optional>
 
 #include "core/objects.h"
-
-class Zone;
+#include "core/zone.h"
 
 // A task, a reservation or a meeting. The row of its first day holds all of it; each further day has a row and a tree
 // item of its own, so that it can be found and written on there.
@@ -22,7 +21,7 @@ struct TimeItem {
     QString timDateSend{};                  // when it was made or saved
     QString timTextBody{}, timHTMLBody{};   // encrypted ones as they are stored
     QString timUID{};                       // by which answers find it
-    QString timTZ{};                        // the Zone::name() of where its days are; empty for wherever the user is
+    Zone place{};                           // by whose clock its days begin
 };
 
 // For an answer to an invitation, that is the invitation.
@@ -34,8 +33,8 @@ Object addTimeItem(Database &db, int parent, const TimeItem &item);
 struct ChangedDays {
     QVector<Object> added, renamed, left;
 };
-// Nothing when the item is no longer in the database. What was changed on one day alone, its hours among it, stays.
-// Whoever moves a further day or makes it longer means the whole item, which takes the place of the given one then.
+// Nothing when the item is no longer in the database. What becomes of each day stands in core/days.h. A user who
+// moves a further day or makes it longer means the whole item, which takes the place of the given one then.
 std::optional<ChangedDays> saveTimeItem(Database &db, TimeItem &item, const Zone &zone);
 // The new name goes to all days that bear the old one. Gives the others.
 QVector<Object> renameTimeItem(Database &db, int DBID, const QString &subject);

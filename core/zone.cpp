@@ -6,7 +6,9 @@ Zone::Zone(const QString &location, int hours, int minutes) {
     const qint64 most = 14 * 3600;  // no place is further ahead, and numbers can come from a stranger's database
     seconds = int(qBound(-most, (qint64(hours) * 60 + minutes) * 60, most));
     setPlace(location.trimmed().toLatin1());
-    if (offsetIn(1) != seconds && offsetIn(7) != seconds) place.clear();
+    for (int month = 1; month <= 12; ++month)  // in Morocco, the clocks go back for Ramadan
+        if (offsetIn(month) == seconds) return;
+    place.clear();
 }
 
 void Zone::setPlace(const QByteArray &id) {
@@ -49,7 +51,7 @@ bool Zone::hasClockOf(const Zone &other) const {
 
 QString Zone::name() const {
     const QString numbers = QString("%1,%2").arg(seconds / 3600).arg(seconds / 60 % 60);
-    return offsetIn(1) == offsetIn(7) ? numbers : numbers + ',' + QString::fromLatin1(place);
+    return place.isEmpty() ? numbers : numbers + ',' + QString::fromLatin1(place);
 }
 
 Zone Zone::named(const QString &name) const {
@@ -57,7 +59,7 @@ Zone Zone::named(const QString &name) const {
     bool isZone = parts.size() > 1;
     const int hours = isZone ? parts[0].toInt(&isZone) : 0;
     if (!isZone) return *this;
-    Zone zone(QString::fromLatin1(place), hours, parts[1].toInt());
+    Zone zone(parts.size() == 2 ? QString::fromLatin1(place) : QString(), hours, parts[1].toInt());
     zone.setPlace(name.section(',', 2).toLatin1());  // whatever offset it has today; a rule can have commas
     return zone;
 }
@@ -82,11 +84,20 @@ QDateTime Zone::at(const QDate &day, const QTime &time) const {
     return QDateTime(day, time, Qt::OffsetFromUTC, exists ? found : qMin(guess, found));
 }
 
-QDateTime Zone::fromStored(const QDate &day, const QTime &utc) const {
+QString Zone::stored(const QDateTime &moment) const {
+    const bool comesAgain = local(moment.addSecs(24 * 60 * 60)).date() == local(moment).date();
+    return QLocale::c().toString(moment.toUTC().time(), comesAgain ? "HHmm01" : "HHmm");
+}
+
+QDateTime Zone::fromStored(const QDate &day, const QString &stored) const {
+    const QTime utc = QTime::fromString(stored.left(4), "HHmm");
+    const bool comesAgain = stored.mid(4) == "01";
     QDateTime found;
     for (const int days : {-1, 0, 1}) {
         const QDateTime moment = local(QDateTime(day.addDays(days), utc, Qt::UTC));
-        if (moment.date() == day) found = moment;
+        if (moment.date() != day) continue;
+        found = moment;
+        if (comesAgain) break;
     }
     // On the day when the clocks change, a time of day can fall between two days.
     return found.isValid() ? found : at(day, local(QDateTime(day, utc, Qt::UTC)).time());

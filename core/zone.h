@@ -23,7 +23,7 @@ public:
 
     bool hasClockOf(const Zone &other) const;  // in summer and in winter
 
-    // As it is kept with the times that were stored by it: "5,30", or "1,0,Europe/Berlin" where the clocks change
+    // As it is kept with the times that were stored by it: "1,0,Europe/Berlin", or "5,30" without a place
     QString name() const;
     // The zone of such a name. Older ones lack the place: it is this one's if the numbers fit, and this is the zone of
     // times that were stored without any.
@@ -33,8 +33,10 @@ public:
     QDateTime at(const QDate &day, const QTime &time) const;
     QDateTime local(const QDateTime &moment) const;
 
-    // A time of day in UTC that belongs to a local day, as appointments are stored
-    QDateTime fromStored(const QDate &day, const QTime &utc) const;
+    // The time of day in UTC, as appointments are stored with their local day: "0930". Where the clocks go back, a day
+    // has some of them twice. The first is "093001" then, of which earlier versions read four digits.
+    QString stored(const QDateTime &moment) const;
+    QDateTime fromStored(const QDate &day, const QString &stored) const;
     // Earlier versions took the numbers from what the user had typed, also where the clocks had changed by that day.
     QDateTime fromTyped(const QDate &day, const QTime &stored) const;
 

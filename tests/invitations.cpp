@@ -43,6 +43,10 @@ private slots:
             << calendar("DTSTART:20240705T120000Z\r\nDTEND:20240705T130000Z\r\n") << berlin << "2024-07-05 14:00"
             << "2024-07-05 15:00"
             << "2024-7-5 20240705T120000Z 120000 20240705T130000Z 130000 1,0,Europe/Berlin";
+        QTest::newRow("the clocks go back, and half past ten in UTC comes twice on that day")
+            << calendar("DTSTART:20241026T223000Z\r\nDTEND:20241026T233000Z\r\n") << berlin << "2024-10-27 00:30"
+            << "2024-10-27 01:30"
+            << "2024-10-27 20241027T223000Z 223001 20241027T233000Z 233000 1,0,Europe/Berlin";
         QTest::newRow("the user's own zone by name")
             << calendar("DTSTART;TZID=Europe/Berlin:20240705T140000\r\nDTEND;TZID=Europe/Berlin:20240705T150000\r\n")
             << berlin << "2024-07-05 14:00"

@@ -324,6 +324,64 @@ private slots:
         QCOMPARE(readTimeItem(db, item.timID, zone)->ends.date(), QDate(2024, 3, 7));
     }
 
+    // Short lives of an appointment: one of its days is opened to type other times or words, or deleted.
+    void whatBecomesOfEachDay_data() {
+        QTest::addColumn<QString>("life");
+        QTest::addColumn<QString>("days");
+        const QString fair = "05 09:00 08 16:00", trip = "05 18:00 08 12:00";
+        QTest::newRow("a long night") << fair + ", 06: 06 09:00 07 02:00"
+                                      << "05 0900 1600, 06 0900 0200, 07 0000 0200, 07 0900 1600, 08 0900 1600";
+        QTest::newRow("a long last night") << fair + ", 08: 08 09:00 09 02:00"
+                                           << "05 0900 1600, 06 0900 1600, 07 0900 1600, 08 0900 0200, 09 0000 0200";
+        QTest::newRow("the last day is deleted, and all of it moves") << trip + ", 08 deleted, 05: 12 18:00 15 00:00"
+                                                                      << "12 1800 2359, 13 0000 2359, 14 0000 2359";
+        QTest::newRow("a day is deleted") << fair + ", 07 deleted, 05: 05 10:00 08 16:00"
+                                          << "05 1000 1600, 06 1000 1600, 08 1000 1600";
+        QTest::newRow("the only further day is deleted") << "05 18:00 07 00:00, 06 deleted, 05 is at the lake"
+                                                         << "05 1800 0000";
+        QTest::newRow("it ends on the deleted day") << fair + ", 07 deleted, 05: 05 09:00 07 16:00"
+                                                    << "05 0900 1600, 06 0900 1600, 07 0900 1600";
+        QTest::newRow("begins earlier, by a middle day")
+            << trip + ", 06: 04 20:00 06 23:59"
+            << "04 2000 2359, 05 0000 2359, 06 0000 2359, 07 0000 2359, 08 0000 1200";
+        QTest::newRow("moved by a day with its own hours") << trip + ", 06: 13 10:00 13 23:59"
+                                                           << "12 1800 2359, 13 1000 2359, 14 0000 2359, 15 0000 1200";
+    }
+    void whatBecomesOfEachDay() {
+        QFETCH(QString, life);
+        Database db(file);
+        const Zone india("Asia/Kolkata", 5, 30);
+        int first = 0;
+        for (const QString &step : life.split(", ")) {
+            const QString date = "202702" + step.left(2), times = step.section(": ", -1);
+            const int opened = db.value("select timID from TIMObj where timStartDate=:date", {{"date", date}}).toInt();
+            if (step.endsWith("deleted")) {
+                endWithoutDay(db, opened);
+                db.run("delete from TIMObj where timID=:opened", {{"opened", opened}});
+                continue;
+            }
+            const auto at = [&](int part) {
+                return india.at(QDate(2027, 2, times.section(' ', part, part).toInt()),
+                                QTime::fromString(times.section(' ', part + 1, part + 1), "HH:mm"));
+            };
+            TimeItem item = first ? *readTimeItem(db, opened, india) : fair(india);
+            if (!first) first = item.timID = addTimeItem(db, Root::TimeItems, item).id;
+            if (times.contains(':')) {
+                item.starts = at(0);
+                item.ends = at(2);
+            }
+            item.timLocation = step;
+            const auto changed = saveTimeItem(db, item, india);
+            for (const Object &left : changed->left)
+                db.run("delete from TIMObj where timID=:left", {{"left", left.id}});
+        }
+        QStringList days;
+        for (QDate date(2027, 2, 1); date.month() == 2; date = date.addDays(1))
+            for (const DayEntry &entry : timeItemsOf(db, date, india))
+                days << text(date, "dd ") + text(entry.starts, "HHmm ") + text(entry.ends, "HHmm");
+        QTEST(days.join(", "), "days");
+    }
+
     void aDayIsTheOneWhereTheUserIs() {
         Database db(file);
         const Zone berlin("Europe/Berlin", 1, 0), tokyo("Asia/Tokyo", 9, 0);
@@ -356,12 +414,23 @@ private slots:
                                                                   << "20240331 0130";
         QTest::newRow("and the evening after it") << Zone("Europe/Berlin", 1, 0) << "2024-03-31 23:30"
                                                   << "20240331 2130";
+        QTest::newRow("a time that comes twice in UTC on the day when they go back")
+            << Zone("Europe/Berlin", 1, 0) << "2024-10-27 00:30"
+            << "20241027 223001";
+        QTest::newRow("the second time") << Zone("Europe/Berlin", 1, 0) << "2024-10-27 23:30"
+                                         << "20241027 2230";
+        const char *casablanca = "Africa/Casablanca";
+        QTest::newRow("they go back for Ramadan") << Zone(casablanca, 1, 0) << "2027-02-17 10:00"
+                                                  << "20270217 1000";
+        QTest::newRow("a zone that was entered then") << Zone(casablanca, 0, 0) << "2027-07-01 10:00"
+                                                      << "20270701 0900";
     }
     void times() {
         QFETCH(Zone, zone);
         QFETCH(QString, start);
         Database db(file);
         TimeItem item = fair(zone);
+        item.timUID = "KavettaTIM2024Jan02";
         item.timID = addTimeItem(db, Root::TimeItems, item).id;
         const QDateTime entered = QDateTime::fromString(start, "yyyy-MM-dd HH:mm");
         item.starts = item.ends = zone.at(entered.date(), entered.time());
@@ -437,6 +506,15 @@ private slots:
         QVERIFY(saveTimeItem(db, item, berlin)->added.isEmpty());
         const QVector<Row> days = db.rows("select timStartDate from TIMObj order by timStartDate");
         QCOMPARE(days, (QVector<Row>{{"20240310"}, {"20240311"}, {"20240312"}, {"20240320"}}));  // one was moved before
+
+        // What has become shorter since then stays so, though something hangs below the days that it has left.
+        for (const Zone &zone : {berlin, Zone("Asia/Kolkata", 5, 30), Zone("", 5, 30)}) {
+            item.ends = zone.at(QDate(2024, 3, 12), QTime(17, 0));
+            saveTimeItem(db, item, zone);
+            item.ends = item.ends.addDays(-2);
+            saveTimeItem(db, item, zone);
+            QCOMPARE(text(readTimeItem(db, 2007, zone)->ends, "MM-dd HH:mm"), "03-10 17:00");
+        }
     }
 
     void invitationsFromOutsideAreFoundOnAllTheirDays() {
