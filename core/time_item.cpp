@@ -122,6 +122,15 @@ QVector<Object> dateAnswers(Database &db, int meeting, const QDateTime &starts) 
     return renamed;
 }
 
+// Calendars of guests take no time with a lower number than they know. The user's own meetings have no calendar text of
+// an organizer, only this line of it.
+void countMove(Database &db, int DBID) {
+    db.run(
+        "update TIMObj set timData='SEQUENCE:' || (max(2, cast(substr(timData, 10) as integer)) + 1) "
+        "where timID=:DBID and timData not like '%BEGIN:%'",
+        {{"DBID", DBID}});
+}
+
 }  // namespace
 
 bool guestsComeTo(Database &db, const QVector<Object> &objects) {
@@ -239,11 +248,12 @@ void encryptTexts(Database &db, int DBID, const QString &secret) {
     });
 }
 
-static void changeRow(Database &db, const TimeItem &now) {
+static void changeRow(Database &db, const TimeItem &before, const TimeItem &now) {
     db.update("TIMObj", {"timID", now.timID},
               sharedColumns(now) + timeColumns(timesOf(now)) +
                   Values{{"timType", Entry::TimeItem}, {"timSubject", now.timSubject}});
     if (Encrypt::isEncrypted(now.timHTMLBody.toUtf8())) forgetWords(db, now.timID);
+    if (timesOf(now) != timesOf(before)) countMove(db, now.timID);
 }
 
 static Object addDay(Database &db, const TimeItem &whole, const TimeItem &day, int owner) {
@@ -285,7 +295,7 @@ std::optional<ChangedDays> saveTimeItem(Database &db, TimeItem &item, const Zone
                 owner = changed.added.last().id;
                 continue;
             }
-            changeRow(db, row);
+            changeRow(db, *before, row);
             if (row.starts != before->starts) changed.renamed += dateAnswers(db, row.timID, before->starts);
             if (row.timID != plan.changed && row.timSubject != before->timSubject)
                 changed.renamed << Object{row.timID, days[0].timID, Entry::TimeItem, row.timSubject};
@@ -325,7 +335,16 @@ QVector<int> daysOf(Database &db, int DBID) {
 
 void endWithoutDay(Database &db, int DBID) {
     const QVector<TimeItem> days = readDays(db, DBID, Zone::of(db));
-    if (!days.isEmpty() && days[0].timID != DBID) changeRow(db, withoutDay(days, DBID));
+    if (!days.isEmpty() && days[0].timID != DBID) changeRow(db, days[0], withoutDay(days, DBID));
+}
+
+int countMoves(Database &db, const TimeItem &item) {
+    static const QRegularExpression sequence("^SEQUENCE:(\\d+)", QRegularExpression::MultilineOption);
+    const QString calendar =
+        db.value("select timData from TIMObj where timUID=:UID order by timProjectID<>timID, timID",
+                 {{"UID", item.timUID}})
+            .toString();
+    return sequence.match(calendar).captured(1).toInt();
 }
 
 void tellApart(Database &db, TimeItem &day) {

@@ -43,6 +43,9 @@ void endWithoutDay(Database &db, int DBID);   // before this one is deleted
 // Before a further day goes to guests alone: under the UID of the whole it would take its place in their calendars.
 void tellApart(Database &db, TimeItem &day);
 
+// The number of its newest time. Calendars take no time and no answer with a lower number than they know.
+int countMoves(Database &db, const TimeItem &item);
+
 // All days of an item that have its text get the encrypted one, or they would count as changed by hand. The calendar
 // text of an invitation tells no words any more.
 void encryptTexts(Database &db, int DBID, const QString &secret);

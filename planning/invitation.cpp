@@ -31,10 +31,11 @@ CalendarEvent::Method methodOf(const Ui_Kavetta &gui) {
 }
 
 // An answer goes to the organizer alone, whose calendar waits for it, and all else to the invited people.
-CalendarEvent eventOf(const TimeItem &item, CalendarEvent::Method method, const Address &sender) {
+CalendarEvent eventOf(Database &db, const TimeItem &item, CalendarEvent::Method method, const Address &sender) {
     CalendarEvent event;
     event.method = method;
     event.UID = item.timUID;
+    event.sequence = countMoves(db, item);
     event.summary = item.timSubject;
     event.location = item.timLocation;
     event.organizer = item.timOrganizer;
@@ -51,18 +52,6 @@ CalendarEvent eventOf(const TimeItem &item, CalendarEvent::Method method, const 
             if (person.address.compare(sender.address, Qt::CaseInsensitive) != 0)
                 event.attendees << Attendee{person.name, person.address, "NEEDS-ACTION"};
     return event;
-}
-
-// An organizer who has moved the meeting takes no answer to what was before.
-int answeredChange(Database &db, const TimeItem &item, const Zone &zone) {
-    const QString invitation =
-        db.value("select timData from TIMObj where timUID = :UID and timProjectID = timID", {{"UID", item.timUID}})
-            .toString();
-    try {
-        return readCalendar(invitation, zone).sequence;
-    } catch (const Failure &) {
-        return 0;  // it came from no calendar program
-    }
 }
 
 QVector<Address> recipients(Database &db, const TimeItem &item, const CalendarEvent &event, const Address &sender) {
@@ -116,7 +105,7 @@ void TIM::renewInvitations(KavettaM &w, int DBID) {
         const CalendarEvent before = readCalendar(mail["binData"].toString(), zone);
         if (before.method != CalendarEvent::Request) continue;
         const Attendee sender = before.attendees.value(0);
-        CalendarEvent event = eventOf(*item, before.method, {sender.name, sender.address});
+        CalendarEvent event = eventOf(db, *item, before.method, {sender.name, sender.address});
         event.description = before.description;
         for (QString *text : {&event.description, &words, &html}) {
             const auto spelled = [&](const QString &said) { return text == &html ? said.toHtmlEscaped() : said; };
@@ -160,9 +149,8 @@ void TIM::SendAndSaveTIM(KavettaM &w) {
 
     const bool answers = method == CalendarEvent::Reply;
     if (!answers) tellApart(db, *item);
-    CalendarEvent event = eventOf(*item, method, sender);
+    CalendarEvent event = eventOf(db, *item, method, sender);
     if (item->timEntryType == "MeetingRequest" && !answers && !item->timToList.contains('@')) return message(w, 3004);
-    if (answers) event.sequence = answeredChange(db, *item, zone);
     const QString place = Zone::locationIn(db);
     // What is encrypted here is not for others. They learn when and where.
     const bool isSecret = gui.chkTIMEncrypt->isChecked();

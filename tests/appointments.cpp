@@ -540,7 +540,8 @@ private slots:
         QCOMPARE(gui().txtEmailSendSubject->text(), "2030 Jan 09, Launch");
         QCOMPARE(w().ComboBox2List(gui().cbxEmailSendTo), "Bob,bob@example.org;Carl,carl@example.org");
         QVERIFY2(calendar.contains("DTSTART:20300109T080000Z") && calendar.contains("LOCATION:Hall 5") &&
-                     calendar.contains("UID:KavettaTIM") && calendar.contains("When: 09 Jan 2030"),
+                     calendar.contains("UID:KavettaTIM") && calendar.contains("When: 09 Jan 2030") &&
+                     calendar.contains("SEQUENCE:3"),
                  qPrintable(calendar));
     }
 
