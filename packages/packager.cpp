@@ -106,7 +106,6 @@ int save(KavettaM &w, int DBID) {
     if (!QFile::exists(templateFile())) return message(w, 3099), 0;
     const auto items = itemsOnPage(w);
     if (!items) return 0;
-    if (items->isEmpty()) return message(w, 4745), 0;
     const PausedTimers pause(w);
     const auto password =
         hasPassword(w.PasswdPublic) ? w.PasswdPublic : prompt(w, GetMsgHTML(9170), {}, {400, 100}, QLineEdit::Password);
@@ -120,6 +119,7 @@ int save(KavettaM &w, int DBID) {
         item->setText(0, name);
         gui.tvKavetta->goTo(item);
     }
+    if (items->isEmpty()) return message(w, 4745), DBID;
     Database db(w.DBName);
     const QStringList left = PackageMngr::leftOut(w, db, *items), closed = PackageMngr::closedPlaylists(db, *items);
     const QString which = hasPassword(w.PasswdPublic) ? "your public password" : "the password";

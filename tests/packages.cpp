@@ -265,16 +265,16 @@ void Packages::whatIsCancelledLeavesNothing() {
         gui().btnNewPackage->click();
     }
     QCOMPARE(gui().tvPackager->topLevelItemCount(), 0);
-    {
-        DialogAnswers answers({"ok"});
-        gui().btnPackagerSave->click();
-        QVERIFY(answers.said[0].contains("still empty"));
-    }
     gui().btnPackagerCancel->click();
     QCOMPARE(gui().tvKavetta->items().size(), before + 1);  // the page
     pack("Another day", {});
     restart();
     QCOMPARE(gui().tvKavetta->items().size(), before + 1);
+
+    pack("Forgotten", {});
+    DialogAnswers answers({"secret", "ok"});
+    gui().btnPackagerSave->click();
+    QVERIFY(answers.said[1].contains("still empty"));
 }
 
 // Below the first page of a table come others, each of which leads to the next that many times, and then the old one.
