@@ -2,12 +2,9 @@
 
 #include <algorithm>
 
-static const QTime morning(0, 0), midnight(23, 59);
+static const QTime morning(0, 0), lastMinute(23, 59);
 
-QDate Times::last() const {
-    const bool endsAtMidnight = ends.time() == morning && starts < ends;
-    return qMax(first(), ends.date().addDays(endsAtMidnight ? -1 : 0));
-}
+QDate Times::last() const { return starts < ends ? ends.addMSecs(-1).date() : first(); }
 
 // A fair is open at the same hours every day. What ends earlier in the day than it started goes on at night.
 Times Times::on(const QDate &day) const {
@@ -16,7 +13,7 @@ Times Times::on(const QDate &day) const {
     };
     if (first() == last() || starts.time() < ends.time()) return at(starts.time(), ends.time());
     const bool endsHere = ends.time() != morning && (day == last() || first().addDays(1) == last());
-    return at(day > first() ? morning : starts.time(), endsHere ? ends.time() : midnight);
+    return at(day > first() ? morning : starts.time(), endsHere ? ends.time() : lastMinute);
 }
 
 Times Times::later(qint64 days) const {
@@ -53,18 +50,18 @@ void takeApart(Times &day, const Times &shown, Times &whole) {
     if (!whole.covers(date)) return;  // the item has left that day
     // A night that ends on the next morning, earlier in the day than it began, belongs to its day.
     const auto nights = [](const Times &times) {
-        return times.first().daysTo(times.ends.date()) - (times.ends.time() < times.starts.time() ? 1 : 0);
+        const bool endsEarlier = times.ends.time() < times.starts.time();
+        return endsEarlier ? times.first().daysTo(times.ends.date()) - 1 : times.first().daysTo(times.last());
     };
     const bool isLonger = nights(day) > nights(shown);
     const qint64 moved = isLonger && day.covers(date) ? 0 : date.daysTo(day.first());
     day = day.later(-moved);
     if (isLonger) {
         // Where only the date is new, the whole keeps its hour: no trip ends at midnight because its middle day does.
-        Times all = day;
-        if (day.starts.time() == shown.starts.time()) all.starts = day.place.at(day.first(), whole.starts.time());
-        if (day.ends.time() == shown.ends.time()) all.ends = whole.later(whole.last().daysTo(day.last())).ends;
-        whole.starts = qMin(whole.starts, all.starts);
-        whole.ends = qMax(whole.ends, all.ends);
+        const bool hasNewStart = day.starts.time() != shown.starts.time(),
+                   hasNewEnd = day.ends.time() != shown.ends.time();
+        whole.ends = qMax(whole.ends, hasNewEnd ? day.ends : whole.later(whole.last().daysTo(day.last())).ends);
+        whole.starts = qMin(whole.starts, hasNewStart ? day.starts : day.place.at(day.first(), whole.starts.time()));
         if (day.first() != date) day.starts = shown.starts;
         day.ends = qMax(day.starts, day.last() == date ? day.ends : shown.ends);
     }
@@ -78,7 +75,7 @@ int enter(QVector<TimeItem> &days, const TimeItem &shown, const TimeItem &typed)
     const Times now = timesOf(typed), before = timesOf(shown).in(typed.place), all = timesOf(whole).in(typed.place);
     Times hours = now, dates = all;
     if (&day != &whole) takeApart(hours, before, dates);
-    const bool isWhole = &day == &whole || hours != now;
+    const bool isWhole = &day == &whole || hours != now;  // what is left for the day isn't all that was typed
 
     // A dinner at the fair has its own hours, and its own name. One day can be called off alone, too.
     const bool hasNewName = calledOff(typed.timSubject, false) != calledOff(shown.timSubject, false);
@@ -116,7 +113,7 @@ TimeItem dayOf(const TimeItem &whole, const QDate &date) {
 // 00:00 to 00:00 is a whole day. Earlier versions stored so the last one of what ends at midnight.
 bool hasHoursOf(const TimeItem &like, const Times &day) {
     const Times all = timesOf(like);
-    return day == all || (all.ends.time() == midnight && day == Times{all.starts, all.starts, {}});
+    return day == all || (all.ends.time() == lastMinute && day == Times{all.starts, all.starts, {}});
 }
 
 bool isLike(const TimeItem &whole, const TimeItem &day) {
@@ -146,8 +143,8 @@ Plan planDays(const QVector<TimeItem> &stored, const TimeItem &shown, const Time
     const int changed = enter(days, shown, typed);
     const TimeItem before = stored[0], now = days.takeFirst();
     const Times from = timesOf(before), to = timesOf(now);
-    const qint64 first = from.first().daysTo(to.first()), last = from.last().daysTo(to.last());
-    const qint64 moved = first * last > 0 ? first : 0;  // it can have become longer or shorter as well
+    const qint64 firstMoved = from.first().daysTo(to.first()), lastMoved = from.last().daysTo(to.last());
+    const qint64 moved = firstMoved * lastMoved > 0 ? firstMoved : 0;  // or it has only become longer or shorter
     Plan plan{{now}, {}, changed};
     const auto put = [&](const TimeItem &day, const QDate &date) {
         plan.rows << follow(day, dayOf(before, timesOf(day).first()), dayOf(now, date));
@@ -160,14 +157,15 @@ Plan planDays(const QVector<TimeItem> &stored, const TimeItem &shown, const Time
     for (const TimeItem &day : qAsConst(days)) {
         const bool isShown = day.timID == shown.timID;
         const QDate date = timesOf(day).first().addDays(isOwn(day) && !isShown ? 0 : moved);
-        if (free.removeOne(date) || (isOwn(day) && (isShown || to.covers(date))))
-            put(day, date);
-        else if (!isOwn(day))
+        if (!free.removeOne(date) && !isOwn(day))
             plan.left << day;
+        else if (isShown || to.covers(date))
+            put(day, date);
     }
+    const QVector<QDate> hadRows = furtherDates(from);
     for (const QDate &date : qAsConst(free)) {
         // Without a row, it is one that the user has deleted. It comes back when he moves the whole, or ends it there.
-        const bool hadRow = !days.isEmpty() && from.covers(date) && date != from.first();
+        const bool hadRow = !days.isEmpty() && hadRows.contains(date);
         const bool comesBack = moved || (date == to.last() && date != from.last());
         if (hadRow && !comesBack) continue;
         put(plan.left.isEmpty() ? dayOf(before, from.first()) : plan.left.takeFirst(), date);

@@ -9,7 +9,7 @@
 //
 //   The user                        The whole         Days like the whole               His own days
 //   ------------------------------  ----------------  --------------------------------  ------------------------------
-//   changes its words               changes           change                            change where they were like it
+//   changes its words or hours      changes           change                            change where they were like it
 //   moves it                        moves             move along                        stay; another takes their place
 //   makes it longer or shorter      does so           stay; some are added or left      stay
 //   opens a further day, and there
@@ -17,7 +17,10 @@
 //   - types another date            moves as far      move along                        stay, but that day moves along
 //   - makes it longer               reaches that far  stay; some are added              stay
 //   deletes a day                   ends earlier if   stay; the deleted one stays away  stay
-//                                   it was the last   until all of it moves
+//                                   it was the last   until all of it moves or ends there
+//
+// A night that ends on the next morning, earlier in the day than it began, makes no day longer: it belongs to its hours.
+// An own day that lies outside of the whole is on its own: no date or word goes from one to the other.
 //
 // Wherever a new name is typed, all days get it that bore the old one together with the whole. Typed with other hours
 // for a further day, it is that day's alone.

@@ -341,6 +341,11 @@ private slots:
                                                          << "05 1800 0000";
         QTest::newRow("it ends on the deleted day") << fair + ", 07 deleted, 05: 05 09:00 07 16:00"
                                                     << "05 0900 1600, 06 0900 1600, 07 0900 1600";
+        QTest::newRow("until midnight") << fair + ", 08: 08 00:00 09 00:00"
+                                        << "05 0900 1600, 06 0900 1600, 07 0900 1600, 08 0000 0000";
+        QTest::newRow("a year too long for a moment")
+            << fair + ", 06 is elsewhere, 05: 05 09:00 408 16:00, 05: 05 09:00 08 16:00"
+            << "05 0900 1600, 06 0900 1600, 07 0900 1600, 08 0900 1600";
         QTest::newRow("begins earlier, by a middle day")
             << trip + ", 06: 04 20:00 06 23:59"
             << "04 2000 2359, 05 0000 2359, 06 0000 2359, 07 0000 2359, 08 0000 1200";
@@ -361,7 +366,7 @@ private slots:
                 continue;
             }
             const auto at = [&](int part) {
-                return india.at(QDate(2027, 2, times.section(' ', part, part).toInt()),
+                return india.at(QDate(2027, 1, 31).addDays(times.section(' ', part, part).toInt()),
                                 QTime::fromString(times.section(' ', part + 1, part + 1), "HH:mm"));
             };
             TimeItem item = first ? *readTimeItem(db, opened, india) : fair(india);
