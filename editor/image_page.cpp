@@ -281,11 +281,7 @@ void Image::EncryptImage(KavettaM &w, int DBID) {
     if (DBID <= 0) return;
     Database db(w.DBName);
     const Row row = db.row("select binData from BinObj where binID=:DBID limit 1", {{"DBID", DBID}});
-    if (row.isEmpty()) return;
-    if (Encrypt::isEncrypted(row["binData"].toByteArray())) {  // with another password, perhaps
-        KVTree::WhereAmI(w);
-        return KVObject::EncryptObj(w, false);
-    }
+    if (row.isEmpty() || Encrypt::isEncrypted(row["binData"].toByteArray())) return;
     const QByteArray data = Encrypt::EncryptData(row["binData"].toByteArray(), w.PasswdPrivate);
     db.update("binObj", {"binID", DBID}, {{"binData", data}});
 }
