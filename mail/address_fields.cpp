@@ -171,6 +171,7 @@ static QString nameOnInvoice(const Address &customer, const std::optional<Contac
     QStringList names = {contact->Organisation.trimmed(), (contact->FirstName + ' ' + contact->LastName).trimmed()};
     names.removeAll(contact->MailAddress.section('@', 0, 0));  // which a new contact has as its first name
     names.removeAll("");
+    names.removeDuplicates();
     return names.isEmpty() ? customer.name : names.join('\n');
 }
 
