@@ -62,11 +62,9 @@ Values dayColumns(const Times &times) {
 
 Values timeColumns(const Times &times) {
     const bool allDay = times.starts.time() == QTime(0, 0) && times.ends.time() == QTime(23, 59);
-    const QString name = times.place.name();
     return dayColumns(times) + Values{{"timStartTime", allDay ? "000000" : times.place.stored(times.starts)},
                                       {"timEndTime", allDay ? "235959" : times.place.stored(times.ends)},
-                                      // Two numbers alone would be those of an earlier version.
-                                      {"timTZ", name.count(',') == 1 ? name + ',' : name}};
+                                      {"timTZ", times.place.name()}};
 }
 
 // What the rows of all days have in common

@@ -50,8 +50,7 @@ bool Zone::hasClockOf(const Zone &other) const {
 }
 
 QString Zone::name() const {
-    const QString numbers = QString("%1,%2").arg(seconds / 3600).arg(seconds / 60 % 60);
-    return place.isEmpty() ? numbers : numbers + ',' + QString::fromLatin1(place);
+    return QString("%1,%2,").arg(seconds / 3600).arg(seconds / 60 % 60) + QString::fromLatin1(place);
 }
 
 Zone Zone::named(const QString &name) const {

@@ -23,7 +23,8 @@ public:
 
     bool hasClockOf(const Zone &other) const;  // in summer and in winter
 
-    // As it is kept with the times that were stored by it: "1,0,Europe/Berlin", or "5,30" without a place
+    // As it is kept with the times that were stored by it: "1,0,Europe/Berlin", or "5,30," without a place. Two numbers
+    // alone are those of an earlier version.
     QString name() const;
     // The zone of such a name. Older ones lack the place: it is this one's if the numbers fit, and this is the zone of
     // times that were stored without any.

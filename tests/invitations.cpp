@@ -34,11 +34,11 @@ private slots:
         QTest::newRow("UTC") << calendar("DTSTART:20240105T140000Z\r\nDTEND:20240105T153000Z\r\n") << utc
                              << "2024-01-05 14:00"
                              << "2024-01-05 15:30"
-                             << "2024-1-5 20240105T140000Z 140000 20240105T153000Z 153000 0,0";
+                             << "2024-1-5 20240105T140000Z 140000 20240105T153000Z 153000 0,0,";
         QTest::newRow("late in UTC, early in the user's next day")
             << calendar("DTSTART:20240101T193000Z\r\nDTEND:20240101T203000Z\r\n") << india << "2024-01-02 01:00"
             << "2024-01-02 02:00"
-            << "2024-1-2 20240102T193000Z 193000 20240102T203000Z 203000 5,30";
+            << "2024-1-2 20240102T193000Z 193000 20240102T203000Z 203000 5,30,";
         QTest::newRow("a summer meeting, read in any season")
             << calendar("DTSTART:20240705T120000Z\r\nDTEND:20240705T130000Z\r\n") << berlin << "2024-07-05 14:00"
             << "2024-07-05 15:00"
@@ -68,15 +68,15 @@ private slots:
                         "TZOFFSETFROM:-0300\r\nTZOFFSETTO:-0300\r\nEND:STANDARD\r\nEND:VTIMEZONE\r\n")
             << utc << "2024-07-05 11:00"
             << "2024-07-05 11:00"
-            << "2024-7-5 20240705T110000Z 110000 20240705T110000Z 110000 0,0";
+            << "2024-7-5 20240705T110000Z 110000 20240705T110000Z 110000 0,0,";
         QTest::newRow("whole days, the end not included")
             << calendar("DTSTART;VALUE=DATE:20240307\r\nDTEND;VALUE=DATE:20240310\r\n") << india << "2024-03-07 00:00"
             << "2024-03-09 23:59"
-            << "2024-3-7 20240307 000000 20240309 235959 5,30";
+            << "2024-3-7 20240307 000000 20240309 235959 5,30,";
         QTest::newRow("an end before the start")
             << calendar("DTSTART:20240105T140000Z\r\nDTEND:20230105T153000Z\r\n") << utc << "2024-01-05 14:00"
             << "2024-01-05 14:00"
-            << "2024-1-5 20240105T140000Z 140000 20240105T140000Z 140000 0,0";
+            << "2024-1-5 20240105T140000Z 140000 20240105T140000Z 140000 0,0,";
     }
     void received() {
         QFETCH(QString, text);
