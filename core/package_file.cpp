@@ -24,10 +24,10 @@ void add(Moving &moving, const TreeRow &row, int target) {
 }
 
 void list(Database &db, const Moving &moving) {
-    db.run("create temp table Moved (number integer primary key, target integer, kind text)");
+    db.run("create temp table Moved (number integer primary key, target integer, type integer, kind text)");
     auto next = moving.begin();
-    db.insertAll("Moved", {"number", "target", "kind"}, moving.size(), [&](int) {
-        const Row row = {next.key(), next->target, kindOf(next->type).table};
+    db.insertAll("Moved", {"number", "target", "type", "kind"}, moving.size(), [&](int) {
+        const Row row = {next.key(), next->target, next->type, kindOf(next->type).table};
         ++next;
         return row;
     });
@@ -67,7 +67,8 @@ QString valueOf(const Kind &kind, const Database::Column &column, bool renumber)
             .arg(longestName);
     if (isAmong(kind.names)) return QString("substr(%1, 1, %2)").arg(value).arg(longestName);
     if (!renumber) return value;
-    if (column.is(kind.owner))  // the roots are the same everywhere
+    if (column.is(kind.type)) return "moved.type";  // or a file could be a playlist as well, with any number in it
+    if (column.is(kind.owner))                      // the roots are the same everywhere
         return QString("case when %1 between 0 and 999 then %1 else coalesce(%2, %3) end")
             .arg(number, other)
             .arg(Root::New);

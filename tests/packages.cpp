@@ -408,6 +408,10 @@ void Packages::strangersRowsClaimNothing() {
         QVERIFY2(isRoot(owner.toInt()) || owner.toInt() > merged - 2, qPrintable(number));
         QVERIFY2(owner.toInt() != mail.id, qPrintable(number));
     }
+    // A copy of the bill would lead to whatever object of the user's it names.
+    Database(package).run("update binObj set binType=17, binData='1001'");
+    const int bill = copyFromPackage(database, package).last().id;
+    QCOMPARE(db().value("select binType from binObj where binID=:id", {{"id", bill}}), 604);
     Database own(database);
     const QVector<ListedMail> inbox = listMails(own, {MailList::Inbox, QDate::currentDate()});
     QVERIFY(inbox.size() == 1 && inbox[0].DBID == mail.id);
