@@ -129,7 +129,8 @@ QSet<int> removeObjects(Database &db, const QVector<Object> &objects, const std:
             for (const Object &file : belongingsOf(db, objects)) belongings << file.id;
             for (int file : owned)
                 if (const int owner = newOwner(file))
-                    give(file, files, ownerBelow(db, owner, Entry::AnyFile));
+                    // Only the user attaches something to a letter.
+                    give(file, files, isLetter(db, owner) ? int(Root::Images) : ownerBelow(db, owner, Entry::AnyFile));
                 else if (belongings.contains(file))
                     byTable[files.table] << file;
                 else  // nobody has agreed to lose it
