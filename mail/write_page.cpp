@@ -195,14 +195,14 @@ QSet<int> deletedPictures(const Ui_Kavetta &gui) {
     return deleted;
 }
 
-// What the user has moved elsewhere in the tree, but for what the text names
-QSet<int> takenOut(const KavettaM &w, Database &db, int DBID) {
+// What the user has put into the trash, but for what the text names. He may file other attachments where he likes.
+QSet<int> thrownAway(const KavettaM &w, Database &db, int DBID) {
     const ObjectTree &tree = *w.KVGui.tvKavetta;
-    const QTreeWidgetItem *letter = tree.find(DBID);
-    if (!letter) return {};
+    const QTreeWidgetItem *letter = tree.find(DBID), *trash = tree.find(Root::Trash);
+    if (!letter || !trash) return {};
     QSet<int> files;
     for (const Object &file : belongingsOf(db, {objectOf(letter)}))
-        if (const QTreeWidgetItem *item = tree.find(file.id); item && !KVTree::isWithin(item, letter)) files << file.id;
+        if (const QTreeWidgetItem *item = tree.find(file.id); item && KVTree::isWithin(item, trash)) files << file.id;
     for (const int named : namedIn(w.KVGui.txtEmailEditor->toHtml())) files.remove(named);
     return files;
 }
@@ -229,7 +229,7 @@ int save(KavettaM &w, int DBID) {
             return;
         }
         letter.text.storeFiles();
-        letGo(db, DBID, deleted + takenOut(w, db, DBID));  // then: those of an encrypted letter are encrypted, too
+        letGo(db, DBID, deleted + thrownAway(w, db, DBID));  // then: those of an encrypted letter are encrypted, too
         write(gui, db, DBID, letter, owner);
         db.update("MailObj", {"moID", DBID}, {{"moDisplayName", name}});
     });

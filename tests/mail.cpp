@@ -789,10 +789,15 @@ void Mails::whatIsDroppedOnALetterIsAttached() {
     QCOMPARE(report, Row({"Numbers"}));
     select(db().value("select binID from binObj where binBelongsToID=:id", {{"id", letter}}).toInt());
     gui().actionCut->trigger();
-    select(Root::Binaries);
-    gui().actionPaste->trigger();
-    gui().btnSaveEmail->click();  // and then it isn't
-    QVERIFY(db().row("select 1 from binObj where binBelongsToID=:id", {{"id", letter}}).isEmpty());
+    for (const int place : {Root::Binaries, Root::Trash}) {
+        select(place);
+        gui().actionPaste->trigger();
+        gui().btnSaveEmail->click();
+        const bool isAttached = db().value("select 1 from binObj where binBelongsToID=:id", {{"id", letter}}).isValid();
+        QCOMPARE(isAttached, place != Root::Trash);
+        select(db().value("select binID from binObj where binDisplayName like 'Report%'").toInt());
+        gui().actionCut->trigger();
+    }
 
     select(db().value("select docID from DocObj where docDisplayName='Plans'").toInt());
     QMimeData item;
