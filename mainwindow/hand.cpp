@@ -41,6 +41,7 @@ public:
                 return false;
             case QEvent::ShortcutOverride:  // comes before each key
                 isHeld = isRepeated(*static_cast<QKeyEvent *>(event));
+                hasTyped = true;
                 ++presses;
                 return false;
             case QEvent::Shortcut:
@@ -106,10 +107,12 @@ private:
         const ulong pause = press.timestamp() - time;
         const bool isHere = (press.globalPos() - place).manhattanLength() < hints.startDragDistance();
         const bool isSecond = isHere && pause < ulong(hints.mouseDoubleClickInterval());
-        // Who thinks that the first one did nothing clicks again a little later, but the page has turned.
-        if (isHere && !isSecond && pause < 2000 && met && !met->isVisible() && under &&
+        // Who thinks that the first one did nothing clicks again a little later, but the page has turned. Who has typed
+        // there has seen it.
+        if (isHere && !isSecond && !hasTyped && pause < 2000 && met && !met->isVisible() && under &&
             met->window() == under->window())
             return false;
+        hasTyped = false;
         time = press.timestamp();  // the window may have been busy meanwhile
         if (isSecond) return isTaken && under == met && !once.contains(under);
         met = under;
@@ -119,7 +122,7 @@ private:
 
     const QWidget *const rows;
     QVector<QWidget *> once;  // a second press would delete what has come into the place of the first, or make another
-    bool isHeld = false, isDropped = false, isTaken = false;
+    bool isHeld = false, isDropped = false, isTaken = false, hasTyped = false;
     int letGo = 0;  // the key that went up last
     ulong letGoAt = 0;
     QDeadlineTimer boxRests;  // until then nobody has read the box in front

@@ -85,6 +85,18 @@ private slots:
         if (texts == 3) QVERIFY(gui().txtDocEditor->toPlainText().contains("a b"));
     }
 
+    void aClickAfterTypingCounts() {
+        open(addNote("Rome"));
+        gui().stabDocs->setCurrentWidget(gui().stabDocView);
+        const QPoint edit = gui().btnDocViewEdit->mapTo(&w(), gui().btnDocViewEdit->rect().center());
+        click(gui().btnDocViewEdit);
+        type("yes");
+        QVERIFY(isChanged(w(), gui().stabDocEdit));
+        QPushButton *save = gui().btnSaveDoc;  // which lies there now
+        click(save, 1500, edit - save->mapTo(&w(), save->rect().center()));
+        QVERIFY(!isChanged(w(), gui().stabDocEdit));
+    }
+
     void rowsThatMoveBeforeADoubleClickOpenNothing() {
         QTreeWidgetItem *rome = gui().tvKavetta->find(addNote("Rome"));
         const auto clickRome = [&](int pause) {
