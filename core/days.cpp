@@ -73,7 +73,7 @@ int enter(QVector<TimeItem> &days, const TimeItem &shown, const TimeItem &typed)
     TimeItem &whole = days[0];
     TimeItem &day = *std::find_if(days.begin(), days.end(), [&](const TimeItem &d) { return d.timID == shown.timID; });
     const Times now = timesOf(typed), before = timesOf(shown).in(typed.place), all = timesOf(whole).in(typed.place);
-    Times hours = now, dates = all;
+    Times hours = now, dates = &day == &whole ? now : all;
     if (&day != &whole) takeApart(hours, before, dates);
     const bool isWhole = &day == &whole || hours != now;  // what is left for the day isn't all that was typed
 
@@ -87,9 +87,11 @@ int enter(QVector<TimeItem> &days, const TimeItem &shown, const TimeItem &typed)
     whole.timSendByID = typed.timSendByID;
     whole.timDateSend = typed.timDateSend;
 
-    // A user who changes only the words on a journey leaves the times as they are at home.
-    if (dates != all) setTimes(whole, dates);
-    if (hours != before) setTimes(day, hours);
+    // On a journey, a user who changes only the words or the date leaves the hours as they are at home, and a day stays
+    // the one that it is there.
+    const bool hasSameHours = dates.starts.time() == all.starts.time() && dates.ends.time() == all.ends.time();
+    if (dates != all) setTimes(whole, hasSameHours ? dates.in(whole.place) : dates);
+    if (&day != &whole && hours != before) setTimes(day, hours.in(day.place));
     return isWhole ? whole.timID : day.timID;
 }
 
@@ -151,13 +153,15 @@ Plan planDays(const QVector<TimeItem> &stored, const TimeItem &shown, const Time
     };
 
     // The user's own days come first. They keep their dates, but for the one with which he moves all of them.
-    QVector<QDate> free = furtherDates(to);
+    const QVector<QDate> dates = furtherDates(to);
+    QVector<QDate> free = dates;
     const auto isOwn = [&](const TimeItem &day) { return !isLike(before, day); };
     std::stable_partition(days.begin(), days.end(), isOwn);
     for (const TimeItem &day : qAsConst(days)) {
         const bool isShown = day.timID == shown.timID;
         const QDate date = timesOf(day).first().addDays(isOwn(day) && !isShown ? 0 : moved);
-        if (!free.removeOne(date) && !isOwn(day))
+        const bool hasPlace = free.removeOne(date) || (!moved && dates.contains(date));
+        if (!hasPlace && !isOwn(day))
             plan.left << day;
         else if (isShown || to.covers(date))
             put(day, date);

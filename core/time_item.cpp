@@ -339,8 +339,10 @@ void endWithoutDay(Database &db, int DBID) {
 int countMoves(Database &db, const TimeItem &item) {
     static const QRegularExpression sequence("^SEQUENCE:(\\d+)", QRegularExpression::MultilineOption);
     const QString calendar =
-        db.value("select timData from TIMObj where timUID=:UID order by timProjectID<>timID, timID",
-                 {{"UID", item.timUID}})
+        db.value(
+              "select timData from TIMObj where timUID=:UID order by "  // a package can have brought a copy
+              "timProjectID<>(select timProjectID from TIMObj where timID=:timID), timProjectID<>timID, timID",
+              {{"UID", item.timUID}, {"timID", item.timID}})
             .toString();
     return sequence.match(calendar).captured(1).toInt();
 }

@@ -399,6 +399,17 @@ private slots:
         QCOMPARE(daysWithItems(db, 2024, 2, tokyo), QSet<QDate>{QDate(2024, 2, 11)});
         QCOMPARE(timeItemsOf(db, QDate(2024, 2, 11), tokyo).value(0).starts, QTime(4, 0));
         QVERIFY(timeItemsOf(db, QDate(2024, 2, 10), tokyo).isEmpty());
+
+        // A day with new hours is the one that it was at home, and takes no other's place.
+        const Zone newYork("America/New_York", -5, 0);
+        dinner.ends = berlin.at(QDate(2024, 2, 13), QTime(12, 0));
+        saveTimeItem(db, dinner, berlin);
+        const QStringList before = stored(db);
+        TimeItem last = *readTimeItem(db, daysOf(db, dinner.timID).last(), newYork);
+        last.ends = newYork.at(QDate(2024, 2, 13), QTime(5, 0));
+        QVERIFY(saveTimeItem(db, last, newYork)->left.isEmpty());
+        QCOMPARE(stored(db).mid(0, 3), before.mid(0, 3));
+        QCOMPARE(stored(db)[3], QString(before[3]).replace("1100", "1000"));
     }
 
     void times_data() {
