@@ -207,6 +207,16 @@ struct Unchanged {
     QStringList unopened, failed;
 };
 
+// Many such ones could wait behind the first that takes long.
+template <class Open>
+auto inTime(const QString &name, const Open &open) {
+    try {
+        return open();
+    } catch (const GnuPG::TakesLong &) {
+        throw Failure(GetMsgHTML(4747).replace("_Title_", name.toHtmlEscaped()), Failure::Html);
+    }
+}
+
 // All of them get this password, or it throws, unless the calling code takes what is left.
 void changePasswords(KavettaM &w, Database &db, const QVector<Closed> &values, const QString &password,
                      Unchanged *left = nullptr) {
@@ -230,8 +240,8 @@ void changePasswords(KavettaM &w, Database &db, const QVector<Closed> &values, c
         const QByteArray stored = read(same[0]);
         const QString &name = same[0].name;
         try {
-            const auto changed = Encrypt::changePassword(w, stored, password,
-                                                         left ? Decrypt::OnFailure::Silent : Decrypt::OnFailure::Ask);
+            const auto onFailure = left ? Decrypt::OnFailure::Silent : Decrypt::OnFailure::Ask;
+            const auto changed = inTime(name, [&] { return Encrypt::changePassword(w, stored, password, onFailure); });
             if (!changed && !left)
                 throw Failure(GetMsgHTML(3554).replace("_Title_", name.toHtmlEscaped()), Failure::Html);
             if (!changed) left->unopened << name;
@@ -344,9 +354,7 @@ static bool mayOpenForOthers(KavettaM &w, Database &db, const QVector<Closed> &v
         if (!file.cameSo) continue;
         const QString sql = QString("select %1 from %2 where rowid=:row").arg(file.column, file.table);
         const QByteArray stored = db.value(sql, {{"row", file.row}}).toByteArray();
-        if (Decrypt::DecryptData(w, stored, Decrypt::OnFailure::Silent) &&
-            Encrypt::isPrivate(w, Encrypt::passwordOf(w, stored)))
-            names << file.name;
+        if (inTime(file.name, [&] { return Encrypt::opensPrivately(w, stored); })) names << file.name;
     }
     names.removeDuplicates();
     return names.isEmpty() || askToOpen(w, 4950, names.join(", "));

@@ -141,6 +141,19 @@ bool Encrypt::isPrivate(const KavettaM &w, const QString &password) {
     return isOwn && hasPassword(password) && password != w.PasswdPublic;
 }
 
+bool Encrypt::opensPrivately(const KavettaM &w, const QByteArray &stored) {
+    QStringList passwords;
+    for (const QString &password : known(w))
+        if (isPrivate(w, password)) passwords << password;
+    try {
+        return GnuPG::decrypt(messageIn(stored), passwords, largestFile).has_value();
+    } catch (const GnuPG::TakesLong &) {
+        throw;
+    } catch (const Failure &) {  // it is damaged
+        return false;
+    }
+}
+
 QString Encrypt::passwordOf(KavettaM &w, const QByteArray &stored) {
     const auto opened = isEncrypted(stored)
                             ? Decrypt::openMessage(w, messageIn(stored), Decrypt::OnFailure::Silent, largestFile)

@@ -43,6 +43,8 @@ AddFiles filesFor(KavettaM &w, int owner);
 
 // Whether this password is for the user's eyes alone
 bool isPrivate(const KavettaM &w, const QString &password);
+// Whether such a one opens a stored value. Throws when that takes too long to find out.
+bool opensPrivately(const KavettaM &w, const QByteArray &stored);
 
 // The password for what takes the place of a stored value; the private one when that is plain.
 QString passwordOf(KavettaM &w, const QByteArray &stored);

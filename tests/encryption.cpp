@@ -691,6 +691,19 @@ void Encryption::aStrangersMessageHasAnEnd() {
         QVERIFY(!Decrypt::DecryptText(w(), 0, message));
         QVERIFY(answers.said[0].contains("unusually long"));
         QVERIFY2(time.elapsed() < 8000, qPrintable(QString::number(time.elapsed())));
+
+        // Nor do many of them, which an answer would bring back
+        const int answer = add(Entry::Email, {}, 1);
+        for (const char *name : {"1.dat", "2.dat", "3.dat"})
+            add(604, {{"binDisplayName", name}, {"binSize", message.size()}, {"binData", message}}, answer);
+        time.restart();
+        try {
+            Encrypt::EncryptForOthers(w(), answer);
+            QFAIL("It would go out.");
+        } catch (const Failure &failure) {
+            QVERIFY2(failure.html.contains("1.dat"), qPrintable(failure.html));
+        }
+        QVERIFY2(time.elapsed() < 6000, qPrintable(QString::number(time.elapsed())));
     }
 }
 
