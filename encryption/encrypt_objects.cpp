@@ -29,6 +29,13 @@ QString mailPage(Database &db, int DBID, const QString &html) {
     return "<html><body>" + Qt::convertFromPlainText(text, Qt::WhiteSpaceNormal) + "</body></html>";
 }
 
+// What its sender has locked keeps his password below that of the user.
+bool holdsMessage(Database &db, const Object &mail) {
+    if (mail.type != Entry::Email) return false;
+    const QString html = valueOf(db, kindOf(mail.type), mail.id, "moHTMLBody").toString();
+    return !Encrypt::isEncrypted(html.toUtf8()) && Decrypt::holdsPGPMessage(mailPage(db, mail.id, html));
+}
+
 // What is stored of an object: its own row and those of its files
 struct Part {
     const Kind *kind;
@@ -202,9 +209,9 @@ QVector<Closed> closedIn(Database &db, const Kind &kind, const QString &where = 
     return found;
 }
 
-// By name, what stays as it was
+// By name, what stays as it was. Of sealed mails that is the message in them.
 struct Unchanged {
-    QStringList unopened, failed;
+    QStringList unopened, failed, sealed;
 };
 
 // Many such ones could wait behind the first that takes long.
@@ -244,7 +251,10 @@ void changePasswords(KavettaM &w, Database &db, const QVector<Closed> &values, c
             const auto changed = inTime(name, [&] { return Encrypt::changePassword(w, stored, password, onFailure); });
             if (!changed && !left)
                 throw Failure(GetMsgHTML(3554).replace("_Title_", name.toHtmlEscaped()), Failure::Html);
-            if (!changed) left->unopened << name;
+            if (!changed)
+                left->unopened << name;
+            else if (left && changed->holdsMessage && same[0].table == kindOf(Entry::Email).table)
+                left->sealed << name;
             if (!changed || changed->stored == stored) continue;
             db.transaction([&] {
                 for (const Closed &value : same) {
@@ -427,6 +437,7 @@ void KVObject::EncryptObj(KavettaM &w, bool ForSharing) {
         if (!mayOpenForOthers(w, db, ForSharing ? closed + packed : packed)) return;
         const BusyCursor busy;
         for (const Object &entry : entries) {
+            if (holdsMessage(db, entry)) left.sealed << entry.name;
             if (!canBeEncrypted(entry.type))
                 readable << entry.name.toHtmlEscaped();
             else if (!Encrypt::EncryptTreeItem(w, entry.id, entry.type, password))
@@ -438,15 +449,18 @@ void KVObject::EncryptObj(KavettaM &w, bool ForSharing) {
     w.KVGui.lstSearchFor->clear();  // it shows texts of before
     showAnew(w);                    // or the next save would undo it
     for (const QString &name : qAsConst(left.failed)) failed << name.toHtmlEscaped();
-    for (QString &name : left.unopened) name = name.toHtmlEscaped();
-    for (QStringList *names : {&failed, &left.unopened}) names->removeDuplicates();
+    for (QStringList *names : {&left.unopened, &left.sealed})
+        for (QString &name : *names) name = name.toHtmlEscaped();
+    for (QStringList *names : {&failed, &left.unopened, &left.sealed}) names->removeDuplicates();
     QStringList said;
     if (!failed.isEmpty())
         said << GetMsgHTML(3023) + "<br>" + firstLines(failed);
     else if (!readable.isEmpty())
         said << GetMsgHTML(readable.size() < entries.size() ? 4200 : 4201) + "<br>" + firstLines(readable);
     if (!left.unopened.isEmpty()) said << GetMsgHTML(4743) + "<br>" + firstLines(left.unopened);
-    said.isEmpty() ? message(w, 3025) : messageHtml(w, said.join("<br><br>"));
+    if (said.isEmpty()) said << GetMsgHTML(3025);
+    if (!left.sealed.isEmpty()) said << GetMsgHTML(4748) + "<br>" + firstLines(left.sealed);
+    messageHtml(w, said.join("<br><br>"));
 }
 
 void KavettaM::on_actionEncryptForPersonalUse_triggered(bool) { KVObject::EncryptObj(*this, false); }

@@ -178,15 +178,18 @@ QString Encrypt::EncryptText(const QString &html, const QString &password) {
 std::optional<Encrypt::Changed> Encrypt::changePassword(KavettaM &w, const QByteArray &stored, const QString &password,
                                                         Decrypt::OnFailure onFailure) {
     const QByteArray message = messageIn(stored);
-    if (const auto opened = GnuPG::decrypt(message, {password}, largestFile))
-        return Changed{stored, opened->plain.size(), isPrivate(w, password)};
+    const auto changed = [&](const GnuPG::Opened &opened, const QByteArray &now) {
+        const bool isText = opened.plain.size() <= GnuPG::largestText;
+        return Changed{now, opened.plain.size(), isPrivate(w, opened.password),
+                       isText && Decrypt::holdsPGPMessage(QString::fromUtf8(opened.plain))};
+    };
+    if (const auto opened = GnuPG::decrypt(message, {password}, largestFile)) return changed(*opened, stored);
     const auto opened = Decrypt::openMessage(w, message, onFailure, largestFile);
     if (!opened) return {};
     QStringList remarks = GnuPG::remarksOf(message);
-    const bool wasPrivate = isPrivate(w, opened->password);
     // The user himself has locked it now, but what it names still has the numbers of somebody else.
-    if (!wasPrivate) remarks.replaceInStrings("came locked from", "came from");
-    return Changed{encrypted(opened->plain, password, remarks), opened->plain.size(), wasPrivate};
+    if (!isPrivate(w, opened->password)) remarks.replaceInStrings("came locked from", "came from");
+    return changed(*opened, encrypted(opened->plain, password, remarks));
 }
 
 std::optional<QByteArray> Decrypt::DecryptData(KavettaM &w, const QByteArray &stored, OnFailure onFailure,

@@ -65,6 +65,7 @@ struct Changed {
     QByteArray stored;
     int size;  // of what is in it
     bool wasPrivate;
+    bool holdsMessage;  // of GnuPG, which keeps its own password
 };
 std::optional<Changed> changePassword(KavettaM &w, const QByteArray &stored, const QString &password,
                                       Decrypt::OnFailure onFailure);

@@ -356,6 +356,18 @@ void Encryption::namesWhatStaysReadable() {
              "BEGIN:VCALENDAR\r\nBEGIN:VEVENT\r\nSEQUENCE:2\r\nEND:VEVENT\r\n");
     QFile file(database);
     QVERIFY(file.open(QFile::ReadOnly) && !file.readAll().contains("Treasure"));
+
+    const QString sealed = GnuPG::encrypt("3 steps north", "theirs");
+    const int letter = add(Entry::Email, {{"moDisplayName", "Map"}, {"moTextBody", sealed}, {"moHTMLBody", ""}}, 1);
+    AddItemToTree(w(), gui().tvKavetta->find(first), letter, "Map", Entry::Email);
+    for (const char *own : {"first", "second"}) {
+        setPasswords(own);
+        const QString said = encrypt(letter);
+        QVERIFY2(said.contains("have been encrypted") && said.contains("came with") && said.contains("Map"),
+                 qPrintable(said));
+    }
+    w().PasswdsOfOthers << "theirs";
+    QVERIFY(Mail::GetMailDataOnly(w(), letter).contains("north"));
 }
 
 void Encryption::whatIsSavedAgainKeepsItsPassword() {
