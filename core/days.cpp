@@ -84,14 +84,14 @@ int enter(QVector<TimeItem> &days, const TimeItem &shown, const TimeItem &typed)
     for (const auto word : words) day.*word = typed.*word;
     day.timTextBody = typed.timTextBody;
     day.timSubject = typed.timSubject;
-    whole.timSendByID = typed.timSendByID;
-    whole.timDateSend = typed.timDateSend;
+    for (TimeItem *item : {&whole, &day}) {
+        item->timSendByID = typed.timSendByID;
+        item->timDateSend = typed.timDateSend;
+    }
 
-    // On a journey, a user who changes only the words or the date leaves the hours as they are at home, and a day stays
-    // the one that it is there.
-    const bool hasSameHours = dates.starts.time() == all.starts.time() && dates.ends.time() == all.ends.time();
-    if (dates != all) setTimes(whole, hasSameHours ? dates.in(whole.place) : dates);
-    if (&day != &whole && hours != before) setTimes(day, hours.in(day.place));
+    // Several days stay those that they are at home, whatever the user types on a journey.
+    if (dates != all) setTimes(whole, days.size() > 1 ? dates.in(whole.place) : dates);
+    if (&day != &whole && hours != before) setTimes(day, hours.in(shown.place));
     return isWhole ? whole.timID : day.timID;
 }
 
@@ -163,8 +163,10 @@ Plan planDays(const QVector<TimeItem> &stored, const TimeItem &shown, const Time
         const bool hasPlace = free.removeOne(date) || (!moved && dates.contains(date));
         if (!hasPlace && !isOwn(day))
             plan.left << day;
-        else if (isShown || to.covers(date))
+        else if (to.covers(date))
             put(day, date);
+        else if (isShown)
+            plan.rows << day;  // on its own, outside of the whole
     }
     const QVector<QDate> hadRows = furtherDates(from);
     for (const QDate &date : qAsConst(free)) {

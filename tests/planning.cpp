@@ -410,6 +410,11 @@ private slots:
         QVERIFY(saveTimeItem(db, last, newYork)->left.isEmpty());
         QCOMPARE(stored(db).mid(0, 3), before.mid(0, 3));
         QCOMPARE(stored(db)[3], QString(before[3]).replace("1100", "1000"));
+        dinner = *readTimeItem(db, dinner.timID, newYork);
+        dinner.ends = newYork.at(QDate(2024, 2, 13), QTime(7, 0));
+        saveTimeItem(db, dinner, newYork);
+        QCOMPARE(stored(db).mid(1, 2), before.mid(1, 2));  // or each day would end at that hour
+        QCOMPARE(readTimeItem(db, dinner.timID, berlin)->ends.time(), QTime(13, 0));
     }
 
     void times_data() {
