@@ -195,14 +195,17 @@ QSet<int> deletedPictures(const Ui_Kavetta &gui) {
     return deleted;
 }
 
-// What the user has put into the trash, but for what the text names. He may file other attachments where he likes.
+// What the user has put into the trash without the letter, but for what the text names. He may file other attachments
+// where he likes.
 QSet<int> thrownAway(const KavettaM &w, Database &db, int DBID) {
     const ObjectTree &tree = *w.KVGui.tvKavetta;
     const QTreeWidgetItem *letter = tree.find(DBID), *trash = tree.find(Root::Trash);
     if (!letter || !trash) return {};
     QSet<int> files;
     for (const Object &file : belongingsOf(db, {objectOf(letter)}))
-        if (const QTreeWidgetItem *item = tree.find(file.id); item && KVTree::isWithin(item, trash)) files << file.id;
+        if (const QTreeWidgetItem *item = tree.find(file.id);
+            item && KVTree::isWithin(item, trash) && !KVTree::isWithin(item, letter))
+            files << file.id;
     for (const int named : namedIn(w.KVGui.txtEmailEditor->toHtml())) files.remove(named);
     return files;
 }
