@@ -358,13 +358,17 @@ bool Encrypt::EncryptTreeItem(KavettaM &w, int DBID, int IDType, const QString &
 
 // An answer or a package takes the files of a mail back. One that came closed and opens with the private password can
 // only be from somebody who has a copy of it, and who would get it with the password that he knows.
-static bool mayOpenForOthers(KavettaM &w, Database &db, const QVector<Closed> &values) {
+static bool mayOpenForOthers(KavettaM &w, Database &db, const QVector<Closed> &values, bool stopsAtSlow = true) {
     QStringList names;
     for (const Closed &file : values) {
         if (!file.cameSo) continue;
         const QString sql = QString("select %1 from %2 where rowid=:row").arg(file.column, file.table);
         const QByteArray stored = db.value(sql, {{"row", file.row}}).toByteArray();
-        if (inTime(file.name, [&] { return Encrypt::opensPrivately(w, stored); })) names << file.name;
+        try {
+            if (inTime(file.name, [&] { return Encrypt::opensPrivately(w, stored); })) names << file.name;
+        } catch (const Failure &) {
+            if (stopsAtSlow) throw;  // or it keeps its password, and is named
+        }
     }
     names.removeDuplicates();
     return names.isEmpty() || askToOpen(w, 4950, names.join(", "));
@@ -434,7 +438,7 @@ void KVObject::EncryptObj(KavettaM &w, bool ForSharing) {
         QVector<Object> own, packages;  // which are for others, whatever the user wants with the rest
         for (const Object &entry : entries) (entry.type == Entry::Package ? packages : own) << entry;
         const QVector<Closed> closed = closedOf(db, own), packed = closedOf(db, packages);
-        if (!mayOpenForOthers(w, db, ForSharing ? closed + packed : packed)) return;
+        if (!mayOpenForOthers(w, db, ForSharing ? closed + packed : packed, false)) return;
         const BusyCursor busy;
         for (const Object &entry : entries) {
             if (holdsMessage(db, entry)) left.sealed << entry.name;

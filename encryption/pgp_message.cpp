@@ -19,7 +19,10 @@ static QByteArray inLines(const QString &messageHtml) {
     return (begin + "\n\n" + words.mid(data).join('\n') + '\n' + end + '\n').toUtf8();
 }
 
-bool Decrypt::holdsPGPMessage(const QString &HTMLBody) { return HTMLBody.contains(begin); }
+bool Decrypt::holdsPGPMessage(const QString &HTMLBody) {
+    const int from = HTMLBody.indexOf(begin);
+    return from >= 0 && HTMLBody.indexOf(end, from) > from;  // and doesn't only speak of one
+}
 
 std::optional<Decrypt::Text> Decrypt::DecryptPGPMessage(KavettaM &w, int moID, const QString &HTMLBody,
                                                         OnFailure onFailure) {
