@@ -19,8 +19,8 @@
 //   deletes a day                   ends earlier if   stay; the deleted one stays away  stay
 //                                   it was the last   until all of it moves or ends there
 //
-// A night that ends on the next morning, earlier in the day than it began, makes no day longer: it belongs to its hours.
-// An own day that lies outside of the whole is on its own: no date or word goes from one to the other.
+// A night that ends on the next morning, earlier in the day than it began, makes no day longer: it belongs to its
+// hours. An own day that lies outside of the whole is on its own: no date or word goes from one to the other.
 //
 // Wherever a new name is typed, all days get it that bore the old one together with the whole. Typed with other hours
 // for a further day, it is that day's alone.

@@ -44,8 +44,8 @@ struct Page {
     // was refused, and the user knows why. It gets 0 only for a page with an `open` list, and makes the object then;
     // else the object was there a moment ago, and pages.cpp tells the user when it is gone.
     int (*save)(KavettaM &, int DBID) = nullptr;  // none for a page that only shows
-    // For paper, where that isn't what stands in `editor`: completes and saves it first. None when that can't be, and the
-    // user knows why.
+    // For paper, where that isn't what stands in `editor`: completes and saves it first. None when that can't be, and
+    // the user knows why.
     QTextEdit *(*finished)(KavettaM &) = nullptr;
     // Takes an object of the tree into the page's own, where a link to it would lead nowhere
     void (*attach)(KavettaM &, int DBID) = nullptr;
