@@ -143,7 +143,7 @@ static OwnText withOwn(Database &db, int owner, const QString &html, const QVect
                 {{"owner", owner}, {"id", id}});
             if (copied.isNull())
                 text.pictures +=
-                    copyObject(db, id, file["binType"].toInt(), file["binDisplayName"].toString(), owner, owner);
+                    copyObject(db, id, file["binType"].toInt(), file["binDisplayName"].toString(), owner, true);
             newIDs[id] = copied.isNull() ? text.pictures.last().id : copied.toInt();
         }
         text.html = renumbered(html, newIDs, Others::Stay);

@@ -69,12 +69,12 @@ static bool copyRow(Database &db, const Kind &kind, int id, int newID, int owner
                   {{"newID", newID}, {"owner", owner}, {"id", id}}) == 1;
 }
 
-QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, int parent, std::optional<int> text) {
+QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, int parent, bool inText) {
     const Kind &kind = kindOf(type);
     return db.transaction([&] {
         const int copy = SetIDToUse(db);
         QVector<Copy> copies = {{{copy, parent, type, name}, id}};
-        if (!copyRow(db, kind, id, copy, text ? *text : ownerBelow(db, parent, type)))
+        if (!copyRow(db, kind, id, copy, inText ? parent : ownerBelow(db, parent, type)))
             throw Failure("Nothing is stored behind \"" + name + "\", so there is nothing to copy.");
         if (type == Entry::Invoice) copies[0].name = beginAnew(db, copy, valueOf(db, kind, id, kind.owner).toInt());
         const int whole = type == Entry::Invoice ? copy : id;  // a new one has no finished page yet, with its pictures
@@ -129,8 +129,8 @@ QSet<int> removeObjects(Database &db, const QVector<Object> &objects, const std:
             for (const Object &file : belongingsOf(db, objects)) belongings << file.id;
             for (int file : owned)
                 if (const int owner = newOwner(file))
-                    // Only the user attaches something to a letter.
-                    give(file, files, isLetter(db, owner) ? int(Root::Images) : ownerBelow(db, owner, Entry::AnyFile));
+                    // Only the user attaches something to a mail.
+                    give(file, files, statusOfMail(db, owner).isValid() ? int(Root::Images) : owner);
                 else if (belongings.contains(file))
                     byTable[files.table] << file;
                 else  // nobody has agreed to lose it

@@ -2,7 +2,6 @@
 
 #include <QSet>
 #include <functional>
-#include <optional>
 
 #include "core/database.h"
 
@@ -34,11 +33,11 @@ bool isLetter(Database &db, int id);
 int ownerBelow(Database &db, int item, int type);
 
 // Copies an object with what belongs to it and what else it owns. The text of the copy shows the copied pictures, so
-// the original can go. The copy comes first. It belongs to the object whose text is to show it, if any.
+// the original can go. The copy comes first. With `inText`, the text of its parent is to show it, and owns it.
 struct Copy : Object {
     int original;
 };
-QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, int parent, std::optional<int> text = {});
+QVector<Copy> copyObject(Database &db, int id, int type, const QString &name, int parent, bool inText = false);
 
 // Removes objects with their tags and what belongs to them. What they own may have found a new place: newOwner gives
 // it for an identifier, or 0 when there is none. A contact's mails only go when they are among the objects: others have

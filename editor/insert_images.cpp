@@ -108,7 +108,7 @@ static void insertCopies(KavettaM &w, const QList<QTreeWidgetItem *> &pictures) 
     Encrypt::filesFor(w, active.DBID)(db, [&] {
         db.transaction([&] {
             for (const QTreeWidgetItem *item : pictures)
-                copies << copyObject(db, itemId(item), itemType(item), item->text(0), active.DBID, active.DBID);
+                copies << copyObject(db, itemId(item), itemType(item), item->text(0), active.DBID, true);
         });
     });
     for (int i = 0; i < copies.size(); ++i) {
