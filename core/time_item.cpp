@@ -237,9 +237,9 @@ Object addTimeItem(Database &db, int parent, const TimeItem &item) {
 void encryptTexts(Database &db, int DBID, const QString &secret) {
     db.transaction([&] {
         const Row item = db.row("select timProjectID, timHTMLBody from TIMObj where timID=:DBID", {{"DBID", DBID}});
-        for (const Row &day :
-             db.rows("select timID from TIMObj where timID=:DBID or (timProjectID=:item and timHTMLBody=:html)",
-                     {{"DBID", DBID}, {"item", item["timProjectID"]}, {"html", item["timHTMLBody"]}})) {
+        for (const Row &day : db.rows(
+                 "select timID from TIMObj where timID=:DBID or (timProjectID in (:DBID, :item) and timHTMLBody=:html)",
+                 {{"DBID", DBID}, {"item", item["timProjectID"]}, {"html", item["timHTMLBody"]}})) {
             db.update("TIMObj", {"timID", day["timID"]}, {{"timTextBody", secret}, {"timHTMLBody", secret}});
             forgetWords(db, day["timID"].toInt());
         }
@@ -321,19 +321,23 @@ QVector<Object> renameTimeItem(Database &db, int DBID, const QString &subject) {
 }
 
 QVector<int> daysOf(Database &db, int DBID) {
+    // A day whose first one was deleted, or didn't come in its package, is itself the first of those that it gets.
+    const QVariant first = db.value(
+        "select coalesce(first.timID, day.timID) from TIMObj as day left join TIMObj as first on "
+        "first.timID=day.timProjectID where day.timID=:DBID",
+        {{"DBID", DBID}});
     QVector<int> days;
     for (const Row &day :
-         db.rows("select timID from TIMObj where timID=:DBID or timProjectID=(select timID from TIMObj "
-                 "where timID=(select timProjectID from TIMObj where timID=:DBID)) "
-                 "order by timProjectID<>timID, timID",
-                 {{"DBID", DBID}}))
+         db.rows("select timID from TIMObj where timID=:first or timProjectID=:first order by timID<>:first, timID",
+                 {{"first", first}}))
         days << day[0].toInt();
     return days;
 }
 
 void endWithoutDay(Database &db, int DBID) {
+    if (daysOf(db, DBID).value(0, DBID) == DBID) return;  // an answer is no day of the meeting, though it opens it
     const QVector<TimeItem> days = readDays(db, DBID, Zone::of(db));
-    if (!days.isEmpty() && days[0].timID != DBID) changeRow(db, days[0], withoutDay(days, DBID));
+    changeRow(db, days[0], withoutDay(days, DBID));
 }
 
 int countMoves(Database &db, const TimeItem &item) {

@@ -324,6 +324,28 @@ private slots:
         QCOMPARE(readTimeItem(db, item.timID, zone)->ends.date(), QDate(2024, 3, 7));
     }
 
+    void anAnswerIsNoDayAndADayWithoutTheFirstIsAnItem() {
+        Database db(file);
+        const Zone zone("", 1, 0);
+        const QDateTime end = zone.at(QDate(2024, 3, 9), QTime(17, 0));
+        TimeItem item = fair(zone);
+        item.timID = addTimeItem(db, Root::TimeItems, item).id;
+        item.ends = end;
+        const int second = saveTimeItem(db, item, zone)->added[0].id, answer = 2000;
+
+        db.insert("TIMObj", {{"timID", answer}, {"timProjectID", answer}, {"timBelongsToID", item.timID}});
+        endWithoutDay(db, answer);
+        QCOMPARE(readTimeItem(db, item.timID, zone)->ends, end);
+
+        db.run("delete from TIMObj where timID=:first", {{"first", item.timID}});
+        for (const int added : {1, 0}) {  // and not again with each save
+            TimeItem day = *readTimeItem(db, second, zone);
+            day.ends = end;
+            QCOMPARE(saveTimeItem(db, day, zone)->added.size(), added);
+        }
+        QCOMPARE(daysOf(db, daysOf(db, second)[1]), daysOf(db, second));
+    }
+
     // Short lives of an appointment: one of its days is opened to type other times or words, or deleted.
     void whatBecomesOfEachDay_data() {
         QTest::addColumn<QString>("life");
