@@ -47,7 +47,8 @@ public:
             case QEvent::Shortcut:
                 return pressAtOnce(target, *static_cast<QShortcutEvent *>(event));
             case QEvent::FocusIn:
-                if (isWindow(target)) boxRests.setRemainingTime(300);
+                if (!isWindow(target)) return false;
+                rest(500);
                 return false;
             case QEvent::KeyPress: {
                 const auto &key = *static_cast<QKeyEvent *>(event);
@@ -90,14 +91,31 @@ private:
     bool mayAnswer(const QObject *window, const QKeyEvent &key) {
         const QWidget *box = QWidget::find(static_cast<const QWindow *>(window)->winId());
         if (!qobject_cast<const QDialog *>(box) || !qobject_cast<QAbstractButton *>(box->focusWidget())) return true;
-        if (isPress(key)) return boxRests.hasExpired();
+        if (isPress(key)) {
+            if (boxRests.hasExpired()) return true;
+            if (hasChosen) {  // but that was dropped, and the button that is marked may be the opposite
+                boxRests.setRemainingTime(1000);
+                leadsRest.setRemainingTime(200);  // whoever presses Tab and Return in turn is heard then
+            }
+            if (std::exchange(hasWritten, false)) boxRests.setRemainingTime(1000);  // the next may make an empty line
+            return false;
+        }
         const bool leadsOn = key.key() == Qt::Key_Tab || key.key() == Qt::Key_Backtab ||
                              (key.key() >= Qt::Key_Left && key.key() <= Qt::Key_Down);  // to the next button
         const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
         const bool isLetter = !isCommand && !key.text().isEmpty() && key.text()[0].isPrint();
-        if (leadsOn ? boxRests.hasExpired() : !isLetter) return true;
-        boxRests.setRemainingTime(1000);
+        if (leadsOn && leadsRest.hasExpired()) return rest(0), true;
+        if (!leadsOn && !isLetter) return true;
+        rest(1000);  // or a part of it would count: "Discard" in place of "Cancel"
+        hasChosen = leadsOn;
+        hasWritten = isLetter;
         return false;
+    }
+
+    void rest(int time) {
+        boxRests.setRemainingTime(time);
+        leadsRest.setRemainingTime(time);
+        hasChosen = hasWritten = false;
     }
 
     // A second press on one spot belongs to what the first one met.
@@ -125,7 +143,9 @@ private:
     bool isHeld = false, isDropped = false, isTaken = false, hasTyped = false;
     int letGo = 0;  // the key that went up last
     ulong letGoAt = 0;
-    QDeadlineTimer boxRests;  // until then nobody has read the box in front
+    QDeadlineTimer boxRests;                     // until then nobody has read the box in front
+    QDeadlineTimer leadsRest;                    // the same for Tab and arrows
+    bool hasChosen = false, hasWritten = false;  // there, but it was dropped
     QPointer<QWidget> met;
     QPoint place;
     ulong time = 0;

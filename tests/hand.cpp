@@ -241,11 +241,13 @@ private slots:
         QTest::addColumn<int>("pause");
         QTest::addColumn<bool>("answers");
         QTest::newRow("a letter") << "y" << 500 << false;
-        QTest::newRow("a line of words") << "yes it is\r" << 500 << false;
+        QTest::newRow("a line of words and an empty one") << "yes it is\r\r" << 500 << false;
         QTest::newRow("Return at once") << "\r" << 0 << false;
-        QTest::newRow("Tab at once, then Return") << "\t\r" << 0 << false;
+        QTest::newRow("Tab at once, then Return twice") << "\t\r\r" << 0 << false;
+        QTest::newRow("Tabs half a second apart, then Return") << "\t\t\r" << 450 << false;
+        QTest::newRow("Tab and Return in turn") << "\t\r\t\r" << 0 << true;
         QTest::newRow("Return that is held") << "held" << 500 << false;
-        QTest::newRow("Return") << "\r" << 500 << true;
+        QTest::newRow("Return") << "\r" << 600 << true;
         QTest::newRow("Alt and a letter") << "alt" << 0 << true;
     }
 
@@ -268,7 +270,7 @@ private slots:
             else
                 for (const QChar key : keys) {
                     type(key, box);
-                    if (key == '\t') QTest::qWait(400);
+                    if (key == '\t' || key == '\r') QTest::qWait(key == '\t' ? 550 : 300);
                 }
             isAnswered = !box->isVisible();
             if (!isAnswered) static_cast<QDialog *>(box)->reject();
