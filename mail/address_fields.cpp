@@ -165,13 +165,17 @@ void KavettaM::on_txtTIMInvite_returnPressed() {
         KVGui.cbxTIMType->setCurrentIndex(KVGui.cbxTIMType->findData("MeetingRequest"));
 }
 
-// In mails he may be called "office". Paper wants his organization and his own name.
+// What the user calls him counts. Where that is still his mailbox, such as "office", paper wants his organization and
+// his own name.
 static QString nameOnInvoice(const Address &customer, const std::optional<ContactRecord> &contact) {
-    if (!contact || contact->NickName != customer.name) return customer.name;  // somebody else at that address
-    QStringList names = {contact->Organisation.trimmed(), (contact->FirstName + ' ' + contact->LastName).trimmed()};
-    names.removeAll(contact->MailAddress.section('@', 0, 0));  // which a new contact has as its first name
+    if (!contact || !isNameless(customer) || !isNameless({contact->NickName, customer.address})) return customer.name;
+    const QString organisation = contact->Organisation.trimmed();
+    // A new contact has its mailbox as first name, too: nobody at "Mill Ltd" is called "info Mill".
+    const bool isNew = !organisation.isEmpty() && contact->FirstName == contact->MailAddress.section('@', 0, 0);
+    const QString name = ((isNew ? QString() : contact->FirstName) + ' ' + contact->LastName).trimmed();
+    QStringList names = {organisation};
+    if (!(' ' + organisation).endsWith(' ' + name)) names << name;  // as the cards of other programs have it
     names.removeAll("");
-    names.removeDuplicates();
     return names.isEmpty() ? customer.name : names.join('\n');
 }
 

@@ -321,6 +321,14 @@ private slots:
         gui().txtCreateInvoiceFor->setText("office@example.org");
         QTest::keyClick(gui().txtCreateInvoiceFor, Qt::Key_Return);
         QCOMPARE(customer(), "office, Klein Bakery\nRosa Klein");
+        AddContact(file, {.NickName = "info",
+                          .MailAddress = "info@example.org",
+                          .FirstName = "info",  // as in a new contact
+                          .LastName = "Mill",
+                          .Organisation = "Mill"});  // and as cards tell it
+        gui().txtCreateInvoiceFor->setText("info@example.org");
+        QTest::keyClick(gui().txtCreateInvoiceFor, Qt::Key_Return);
+        QCOMPARE(customer(), "info, Mill");
     }
 
     void theLastWordsOfTheTemplateCount() {
