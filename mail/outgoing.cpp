@@ -5,6 +5,7 @@
 #include <QRegularExpression>
 #include <chrono>
 
+#include "core/formats.h"
 #include "core/references.h"
 #include "mail/accounts.h"
 #include "mail/addresses.h"
@@ -87,12 +88,24 @@ bool isShownImage(const QString &type) {
     return QString(".bmp.gif.jpg.jpeg.png.tif.tiff").contains(type.section('/', 1));
 }
 
+// Other computers know a file by its ending. Renamed ones and screenshots have none, though their name may end with a
+// date. Texts were often stored as the first kind of text, which is a script.
+QString attachedName(const Row &file) {
+    static const QRegularExpression own("\\.(?=\\w*[A-Za-z])\\w{1,10}$");
+    const QString name = file["binDisplayName"].toString();
+    const Format format = GetFormatType(file["binFormatType"].toString().section(',', 1, 1));
+    if (name.contains(own) || format.extension == "bmark") return name;
+    const bool isText = format.MimeType == "text/plain";
+    const QString ending = isText ? ".txt" : fileEnding(format.FormatData, file["binOrgFileName"].toString(), {});
+    return ending == ".bin" || name.endsWith(ending) ? name : name + ending;
+}
+
 void attachFiles(Database &db, int moID, const QVector<int> &shown, MimePart &mail) {
-    const char columns[] = "select binID, binDisplayName, binFormatType, binData from binObj where ";
+    const char columns[] = "select binID, binDisplayName, binOrgFileName, binFormatType, binData from binObj where ";
     for (const Row &row : db.rows(QString(columns) + "binBelongsToID = :id", {{"id", moID}})) {
         const QString type = mediaType(row["binFormatType"].toString());
         // A package is known by its ending when it comes back from another mail program.
-        QString name = row["binDisplayName"].toString();
+        QString name = attachedName(row);
         const QString ending = "._kvpackage";
         if (type == "kavetta/package" && !name.endsWith(ending)) name += ending;
         if (!shown.contains(row["binID"].toInt()) || !isShownImage(type))
@@ -106,8 +119,8 @@ void attachFiles(Database &db, int moID, const QVector<int> &shown, MimePart &ma
         if (row.isEmpty()) continue;
         const QString type = mediaType(row["binFormatType"].toString());
         if (!isShownImage(type)) continue;
-        MimePart image = filePart("image/" + type.section('/', 1), row["binData"].toByteArray(),
-                                  row["binDisplayName"].toString(), "inline");
+        MimePart image =
+            filePart("image/" + type.section('/', 1), row["binData"].toByteArray(), attachedName(row), "inline");
         mail.parts << image.add("Content-ID", '<' + row["binID"].toString() + '>');
     }
     for (const Row &row : db.rows("select toDisplayName, toOrgFileName, toFormat, toData from TrackObj "

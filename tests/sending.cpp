@@ -118,6 +118,9 @@ void Sending::arrivesWhole() {
         add(2002, "Prüfung 1.3.pdf", "application/pdf,pdf,203,0", pdf);
         add(2003, "KavettaMeetingRequest.ics", "text/calendar,ics,600,0", invitation);
         add(2004, "other.png", "image/png,png,503,1", png, 3000);
+        add(2006, "Renamed 31.12.2026", "text/plain,bat,604,0", "Words");
+        add(2007, "From a phone", "unknown/binary,bin,900,0", "heif");
+        db.update("binObj", {"binID", 2007}, {{"binOrgFileName", "/home/anna/IMG_1.heic"}});
         db.insert("TrackObj", {{"toID", 2005},
                                {"toBelongsToID", 2000},
                                {"toDisplayName", "Löwe"},
@@ -158,6 +161,8 @@ void Sending::arrivesWhole() {
         QJsonArray{"image/png", "picture1.png", "inline", "<picture1>", hex(png)},
         QJsonArray{"application/pdf", "Prüfung 1.3.pdf", "attachment", "", hex(pdf)},
         QJsonArray{"text/calendar", "KavettaMeetingRequest.ics", "attachment", "", hex(invitation)},
+        QJsonArray{"text/plain", "Renamed 31.12.2026.txt", "attachment", "", hex("Words")},
+        QJsonArray{"unknown/binary", "From a phone.heic", "attachment", "", hex("heif")},
         QJsonArray{"image/png", "Blüte \"rot\".png", "inline", "<2001>", hex(png)},
         QJsonArray{"audio/mpeg", "Löwe.mp3", "attachment", "", hex(mp3)},
     };
