@@ -73,12 +73,14 @@ std::optional<Headers> headersOf(QUrl address, DownloadWait &wait) {
     return {};
 }
 
-// What the server says holds, else what the name looks like.
+// What the server says holds, else what the name looks like. Texts and some others can have many endings.
 QString extensionOf(const QString &name, const QString &contentType) {
     const QString file = name.toLower();
     if (file.contains("._kvdic")) return "._kvdic";
-    const Format format = GetFormatType(contentType);
-    return fileEnding((format.FileExt == ".bin" ? GetFormatType(file) : format).FormatData, file, {});
+    const Format told = GetFormatType(contentType), named = GetFormatType(file);
+    const bool isText = told.MimeType == "text/plain";  // so servers call tables and programs, too
+    const bool isNamed = isText || told.FileExt == ".bin" || told.MimeType == named.MimeType;
+    return fileEnding((isNamed ? named : told).FormatData, file, isText ? ".txt" : "");
 }
 
 // A film in pieces has many files while it comes.
