@@ -80,14 +80,19 @@ bool Saver::saveNow(QWidget *page) {
 void Saver::saveLate() {
     if (isTurning()) return;  // after the question that the user is being asked
     const auto now = std::exchange(waiting, {});
-    for (auto page = now.begin(); page != now.end(); ++page)
-        if (openObject(page.key()) == *page && isChanged(w, page.key())) byItself(w, [&] { savePage(w, page.key()); });
+    for (auto page = now.begin(); page != now.end(); ++page) {
+        if (openObject(page.key()) != *page || !isChanged(w, page.key())) continue;
+        const QTreeWidgetItem *marked = w.KVGui.tvKavetta->currentItem();
+        std::optional<ObjectTree::ComesBack> back;
+        if (!marked || itemId(marked) != *page) back.emplace(*w.KVGui.tvKavetta);  // the user is somewhere else by now
+        byItself(w, [&] { savePage(w, page.key()); });
+    }
 }
 
 bool Saver::answers() {
     const Database::ComesFirst first;
     const auto comes = [this](const auto &answer) {
-        isSilent = !isOver(answer, isSilent ? 0 : 500);  // nobody waits in vain again and again
+        isSilent = !isOver(answer, isSilent ? 0 : 1000);  // nobody waits in vain again and again
         return !isSilent;
     };
     if (writing && !comes(writing->done)) return false;

@@ -43,7 +43,7 @@ public:
     // For who can't go on before. Any write waits, but here the window goes on showing itself, and others can read.
     void waitUntilFree();
     bool isFree();   // for who does it later otherwise
-    bool answers();  // whether the disk does, within half a second
+    bool answers();  // whether the disk does, within a second
 
 private:
     struct Kept {

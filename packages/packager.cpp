@@ -17,6 +17,7 @@
 #include "mainwindow/long_work.h"
 #include "mainwindow/messages.h"
 #include "mainwindow/pages.h"
+#include "mainwindow/saver.h"
 #include "transfer/merge_package.h"
 #include "tree/navigate.h"
 #include "tree/objects.h"
@@ -177,7 +178,9 @@ void PackageMngr::CancelPackage(KavettaM &w) {
 }
 
 void PackageMngr::SavePackage(KavettaM &w) {
-    if (savePage(w, w.KVGui.tabPackager)) turnTo(w, w.KVGui.tabPackager, 0);
+    const bool isEmpty = w.KVGui.tvPackager->topLevelItemCount() == 0;  // the user goes on then
+    // Now, as it may ask for a password
+    if (w.Saves->saveNow(w.KVGui.tabPackager) && !isEmpty) turnTo(w, w.KVGui.tabPackager, 0);
 }
 
 void PackageMngr::MergePackageIntoDB(KavettaM &w) {
