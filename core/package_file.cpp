@@ -156,15 +156,30 @@ QVector<TreeRow> readPackage(const QString &file) {
     if (!Database::isWhole(file)) throw Failure("This package is damaged.");
     if (!db.hasTable("TreeItems")) throw Failure("This is no package: it has no tree.");
     QVector<TreeRow> rows = readTree(db);
-    QSet<int> numbers;
+    QHash<int, int> types;
+    QVector<int> above, left;  // the rows above; the levels of those that are left out
+    QVector<TreeRow> once;
     for (TreeRow &row : rows) {
-        // What is a file in one place and a playlist in another would keep numbers that mean objects here.
-        if (numbers.contains(row.id)) throw Failure("This package is damaged: it holds two things with one number.");
-        numbers << row.id;
         row.type = row.type.toInt();
-        row.level = qMin(row.level, 31);  // a chain of thousands would end every program that shows it
+        // What is a file in one place and a playlist in another would keep numbers that mean objects here.
+        if (types.value(row.id, row.type.toInt()) != row.type.toInt())
+            throw Failure("This package is damaged: it holds two things with one number.");
+        while (!left.isEmpty() && left.last() >= row.level) left.removeLast();
+        const int level = qMin(row.level - left.size(), 31);  // a chain of thousands would end every program
+        above.resize(level);
+        // Earlier versions let an object in twice. Whoever deleted it in one place would lose it in the other. Answers
+        // below a meeting have its number, too, and older ones have none.
+        const bool isAnswer = row.type == Entry::TimeItem && level > 0 && above.last() == row.id;
+        if (row.id > 0 && types.contains(row.id) && !isAnswer) {
+            left << row.level;
+            continue;
+        }
+        types[row.id] = row.type.toInt();
+        above << row.id;
+        row.level = level;
+        once << row;
     }
-    return rows;
+    return once;
 }
 
 bool isPackage(const QByteArray &beginning) {

@@ -275,6 +275,7 @@ void Packages::whatIsCancelledLeavesNothing() {
     DialogAnswers answers({"secret", "ok"});
     gui().btnPackagerSave->click();
     QVERIFY(answers.said[1].contains("still empty"));
+    QVERIFY(gui().btnPackagerSave->isEnabled());  // the user goes on there
 }
 
 // Below the first page of a table come others, each of which leads to the next that many times, and then the old one.
@@ -353,6 +354,7 @@ void Packages::strangersFilesOnlyHoldData() {
         {"create unique index I on DocObj (docID)", true},
         {"create table more (a text unique on conflict replace)", true},
         {"alter table DocObj add column [x) select 1; drop table DocObj; --] text", true},
+        {"insert into TreeItems (tiID, tiType, tiLevel) select tiID, tiType, 0 from TreeItems", false},
         {"drop table MailObj", false},
         {"alter table Tags rename to Words", false},
         {"insert into DocObj select * from DocObj | insert into DocObj (docID, docData) values (3, 'root')", false},
@@ -368,7 +370,9 @@ void Packages::strangersFilesOnlyHoldData() {
             QVERIFY2(stored() == before, sql);
             continue;
         }
-        const int merged = copyFromPackage(database, file).value(0).id;
+        const QVector<TreeRow> rows = copyFromPackage(database, file);
+        QCOMPARE(rows.size(), 1);  // also where it stood twice
+        const int merged = rows[0].id;
         QVERIFY2(db().value("select count(*) from DocObj where docID=:id", {{"id", merged}}).toInt() < 2, sql);
         QCOMPARE(db().value("select count(*) from DocObj where docID=:id", {{"id", page.id}}).toInt(), 1);
     }
