@@ -43,6 +43,30 @@ static const Stays sentFiles([](KavettaM &w, int DBID) {
     return false;
 });
 
+// What lies in the trash without its letter doesn't leave with it, but for what the text names. It may come out again,
+// so its owner is kept as a number below zero, which no object has.
+static const HoldsNewer attachments([](KavettaM &w, const QSet<int> &objects) {
+    const ObjectTree &tree = *w.KVGui.tvKavetta;
+    const QTreeWidgetItem *trash = tree.find(Root::Trash);
+    Database db(w.DBName);
+    QSet<int> owners = objects;
+    for (const int DBID : objects) owners << -DBID;
+    const QString these = idSet(db, "Letters", owners);
+    for (const Kind &kind : {kindOf(Entry::AnyFile), kindOf(Entry::Track)}) {
+        const QString owned = QString("select %1, %2 from %3 where %2 in ").arg(kind.key, kind.owner, kind.table);
+        for (const Row &file : db.rows(owned + these)) {
+            const int DBID = file[0].toInt(), owner = file[1].toInt(), letter = qAbs(owner);
+            const QTreeWidgetItem *item = tree.find(DBID), *above = tree.find(letter);
+            if (!item || !above || !trash) continue;
+            const bool isThrown = KVTree::isWithin(item, trash) && !KVTree::isWithin(item, above);
+            if (isThrown == (owner < 0) || !isLetter(db, letter)) continue;
+            const QString html = valueOf(db, kindOf(Entry::Email), letter, "moHTMLBody").toString();
+            if (isThrown && namedIn(html).contains(DBID)) continue;
+            db.update(kind.table, {kind.key, DBID}, {{kind.owner, isThrown ? -letter : letter}});
+        }
+    }
+});
+
 bool Mail::isForMails(int EntryType) {
     return QStringList({"MailObj", "DocObj", "TrackObj", "binObj"}).contains(kindOf(EntryType).table);
 }

@@ -177,14 +177,11 @@ void takePicturesIn(KavettaM &w, int DBID) {
     editor->setTextCursor(caret);
 }
 
-// No attachments any more
-void letGo(Database &db, int DBID, const QSet<int> &files) {
-    for (const auto &[type, root] : {std::pair(Entry::AnyFile, Root::Images), {Entry::Track, Root::Tracks}}) {
-        const Kind &kind = kindOf(type);
-        const QString sql = "update %1 set %2=:root where %3=:file and %2=:DBID";
-        for (const int file : files)
-            db.run(sql.arg(kind.table, kind.owner, kind.key), {{"root", root}, {"file", file}, {"DBID", DBID}});
-    }
+// What was deleted from the text is no attachment. It only hangs below the letter from now on.
+void letGo(Database &db, int DBID, const QSet<int> &deleted) {
+    for (const int picture : deleted)
+        db.run("update binObj set binBelongsToID=:images where binID=:picture and binBelongsToID=:DBID",
+               {{"images", Root::Images}, {"picture", picture}, {"DBID", DBID}});
 }
 
 QSet<int> deletedPictures(const Ui_Kavetta &gui) {
@@ -193,21 +190,6 @@ QSet<int> deletedPictures(const Ui_Kavetta &gui) {
     for (const QUrl &picture : text.storedPictures().keys()) deleted << picture.path().toInt();
     for (const int shown : shownIn(text.toHtml())) deleted.remove(shown);
     return deleted;
-}
-
-// What the user has put into the trash without the letter, but for what the text names. He may file other attachments
-// where he likes.
-QSet<int> thrownAway(const KavettaM &w, Database &db, int DBID) {
-    const ObjectTree &tree = *w.KVGui.tvKavetta;
-    const QTreeWidgetItem *letter = tree.find(DBID), *trash = tree.find(Root::Trash);
-    if (!letter || !trash) return {};
-    QSet<int> files;
-    for (const Object &file : belongingsOf(db, {objectOf(letter)}))
-        if (const QTreeWidgetItem *item = tree.find(file.id);
-            item && KVTree::isWithin(item, trash) && !KVTree::isWithin(item, letter))
-            files << file.id;
-    for (const int named : namedIn(w.KVGui.txtEmailEditor->toHtml())) files.remove(named);
-    return files;
 }
 
 int save(KavettaM &w, int DBID) {
@@ -232,7 +214,7 @@ int save(KavettaM &w, int DBID) {
             return;
         }
         letter.text.storeFiles();
-        letGo(db, DBID, deleted + thrownAway(w, db, DBID));  // then: those of an encrypted letter are encrypted, too
+        letGo(db, DBID, deleted);  // then: what was deleted from an encrypted letter is encrypted, too
         write(gui, db, DBID, letter, owner);
         db.update("MailObj", {"moID", DBID}, {{"moDisplayName", name}});
     });

@@ -23,6 +23,7 @@
 #include "tests/endless_server.h"
 #include "tests/own_time.h"
 #include "tests/window.h"
+#include "tree/copy.h"
 #include "tree/objects.h"
 #include "tree/place.h"
 #include "tree/removal.h"
@@ -789,12 +790,13 @@ void Mails::whatIsDroppedOnALetterIsAttached() {
     QCOMPARE(report, Row({"Numbers"}));
     select(db().value("select binID from binObj where binBelongsToID=:id", {{"id", letter}}).toInt());
     gui().actionCut->trigger();
-    for (const int place : {Root::Binaries, Root::Trash}) {
+    for (const int place : {Root::Trash, Root::Binaries}) {  // what comes out of the trash is attached again
         select(place);
         gui().actionPaste->trigger();
         gui().btnSaveEmail->click();
-        const bool isAttached = db().value("select 1 from binObj where binBelongsToID=:id", {{"id", letter}}).isValid();
-        QCOMPARE(isAttached, place != Root::Trash);
+        const int copy = CopyObject(w(), gui().tvKavetta->find(Root::Contacts), letter, "Copy", Entry::Email);
+        const QVariant attached = db().value("select 1 from binObj where binBelongsToID=:copy", {{"copy", copy}});
+        QCOMPARE(attached.isValid(), place != Root::Trash);
         select(db().value("select binID from binObj where binDisplayName like 'Report%'").toInt());
         gui().actionCut->trigger();
     }
