@@ -379,7 +379,9 @@ static bool mayOpenForOthers(KavettaM &w, Database &db, const QVector<Closed> &v
 bool Encrypt::EncryptForOthers(KavettaM &w, int moID) {
     const Values mail = {{"moID", moID}};
     Database db(w.DBName);
-    const QVector<Closed> files = closedIn(db, kindOf(Entry::AnyFile), "binBelongsToID=:moID", mail) +
+    // Without a password for sharing, a package has one of its own, which was told to whoever gets it.
+    const QString stays = hasPassword(w.PasswdPublic) ? "" : QString(" and binType<>%1").arg(Entry::Package);
+    const QVector<Closed> files = closedIn(db, kindOf(Entry::AnyFile), "binBelongsToID=:moID" + stays, mail) +
                                   closedIn(db, kindOf(Entry::Track), "toBelongsToID=:moID", mail);
     if (!mayOpenForOthers(w, db, files)) return false;
     changePasswords(w, db, closedIn(db, kindOf(Entry::Email), "moID=:moID", mail) + files, w.PasswdPublic);
@@ -408,7 +410,8 @@ static QVector<Closed> closedOf(Database &db, const QVector<Object> &objects) {
     QVector<Closed> values;
     for (const Kind &kind : allKinds()) {
         QString which = kind.key + " in " + these;
-        if (kind.table == kindOf(Entry::AnyFile).table) which += " or " + kind.owner + " in " + these;
+        if (kind.table == kindOf(Entry::AnyFile).table)  // but a package that lies elsewhere is for others
+            which += QString(" or (%1 in %2 and %3<>%4)").arg(kind.owner, these, kind.type).arg(Entry::Package);
         if (kind.table == kindOf(Entry::Track).table) which += " or " + kind.owner + " in " + ofMails;
         values += closedIn(db, kind, '(' + which + ')');
     }
@@ -441,8 +444,10 @@ void KVObject::EncryptObj(KavettaM &w, bool ForSharing) {
         for (const Object &entry : entries) (entry.type == Entry::Package ? packages : own) << entry;
         const QVector<Closed> closed = closedOf(db, own), packed = closedOf(db, packages);
         if (!mayOpenForOthers(w, db, ForSharing ? closed + packed : packed, false)) return;
-        const BusyCursor busy;
-        for (const Object &entry : entries) {
+        LongWork work(w);
+        for (int i = 0; i < entries.size(); ++i) {
+            work.show(double(i) / entries.size());
+            const Object &entry = entries[i];
             if (holdsMessage(db, entry)) left.sealed << entry.name;
             if (!canBeEncrypted(entry.type))
                 readable << entry.name.toHtmlEscaped();

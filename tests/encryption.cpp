@@ -320,6 +320,12 @@ void Encryption::encryptedAgainItHasTheOtherPassword() {
     encrypt(gui().actionEncryptForPersonalUse);
     const QByteArray packed = db().value("select binData from binObj where binID=:id", {{"id", songs}}).toByteArray();
     QCOMPARE(Encrypt::passwordOf(w(), packed), "everybody's");
+
+    // So is one that was only copied into the folder before it was filed elsewhere.
+    const int films = add(Entry::Package, {{"binData", Encrypt::EncryptData("Films", "everybody's")}}, folder);
+    encrypt(gui().actionEncryptForPersonalUse);
+    const QByteArray filed = db().value("select binData from binObj where binID=:id", {{"id", films}}).toByteArray();
+    QCOMPARE(Encrypt::passwordOf(w(), filed), "everybody's");
 }
 
 void Encryption::namesWhatStaysReadable() {

@@ -1,6 +1,7 @@
 #include <QClipboard>
 
 #include "core/kinds.h"
+#include "encryption/encryption.h"
 #include "mail/account_page.h"
 #include "mail/accounts.h"
 #include "mail/contacts.h"
@@ -87,9 +88,19 @@ void WorkingDay::everythingGoesWhereItBelongs() {
     openAccount();
     writeTo("ben@example.org", "Report");
     attach("report.txt", "FigureOfMay");
+    attach("old.txt", "FigureOfApril");
+    {
+        // Both go into the trash, and one comes out again.
+        QTreeWidgetItem *letter = gui().tvKavetta->find(openObject(gui().stabEmailSend)),
+                        *trash = gui().tvKavetta->find(Root::Trash);
+        trash->addChildren(letter->takeChildren());
+        gui().btnSaveEmail->click();
+        letter->addChild(trash->takeChild(0));
+    }
     sendAndNote("After the report");
     writeTo("ben@example.org", "Plan");
     attach("plan.txt", "StepsForJune");
+    attach("trip._kvpackage", Encrypt::EncryptData("ByTrain", "soup"));  // Ben was told this password
     {
         Database file = db();
         const int plan = openObject(gui().stabEmailSend);
@@ -126,6 +137,7 @@ void WorkingDay::everythingGoesWhereItBelongs() {
     };
     for (const char *words : {"FigureOfMay", "StepsForJune", "NumberOfAnna"}) QCOMPARE(with(words), 1);
     QCOMPARE(with("VoiceOfBen"), 2);
+    QCOMPARE(with("FigureOfApril"), 0);
 
     // The sent letters go without a question and without the notes.
     for (const QVariantList &sent : db().rows("select moID from MailObj where moMStatus = 'S'")) {
