@@ -301,7 +301,7 @@ void KavettaM::WebDownloadSC(QWebEngineDownloadItem *DownloadMetaData) {
         const QString file = tryToBring(*this, shown, [&] { return wholeFile(*this, DownloadMetaData); });
         whenDone([&] { KVDownload::Store(*this, file, FileSanatize(name), place); });
     };
-    QTimer::singleShot(0, this, [=, this] { guard(*this, bring); });
+    QTimer::singleShot(1, this, [=, this] { guard(*this, bring); });  // not 0, which comes in the middle of LongWork
 }
 
 void KavettaM::WebDownload(const QUrl &address, const QString &suggestedName) {
