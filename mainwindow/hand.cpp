@@ -1,8 +1,10 @@
 #include "mainwindow/hand.h"
 
 #include <QApplication>
+#include <QCheckBox>
 #include <QDeadlineTimer>
 #include <QDialog>
+#include <QDialogButtonBox>
 #include <QKeyEvent>
 #include <QPointer>
 #include <QScopedValueRollback>
@@ -47,8 +49,7 @@ public:
             case QEvent::Shortcut:
                 return pressAtOnce(target, *static_cast<QShortcutEvent *>(event));
             case QEvent::FocusIn:
-                if (!isWindow(target)) return false;
-                rest(500);
+                if (isWindow(target)) boxRests.setRemainingTime(300);
                 return false;
             case QEvent::KeyPress: {
                 const auto &key = *static_cast<QKeyEvent *>(event);
@@ -91,31 +92,28 @@ private:
     bool mayAnswer(const QObject *window, const QKeyEvent &key) {
         const QWidget *box = QWidget::find(static_cast<const QWindow *>(window)->winId());
         if (!qobject_cast<const QDialog *>(box) || !qobject_cast<QAbstractButton *>(box->focusWidget())) return true;
-        if (isPress(key)) {
-            if (boxRests.hasExpired()) return true;
-            if (hasChosen) {  // but that was dropped, and the button that is marked may be the opposite
-                boxRests.setRemainingTime(1000);
-                leadsRest.setRemainingTime(200);  // whoever presses Tab and Return in turn is heard then
-            }
-            if (std::exchange(hasWritten, false)) boxRests.setRemainingTime(1000);  // the next may make an empty line
-            return false;
-        }
-        const bool leadsOn = key.key() == Qt::Key_Tab || key.key() == Qt::Key_Backtab ||
-                             (key.key() >= Qt::Key_Left && key.key() <= Qt::Key_Down);  // to the next button
+        if (!first || first->window() != box) first = box->focusWidget();
+        if (isPress(key)) return boxRests.hasExpired();
+        const bool leadsOn = QList<int>{Qt::Key_Tab, Qt::Key_Backtab, Qt::Key_Left, Qt::Key_Right}.contains(key.key());
         const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
         const bool isLetter = !isCommand && !key.text().isEmpty() && key.text()[0].isPrint();
-        if (leadsOn && leadsRest.hasExpired()) return rest(0), true;
-        if (!leadsOn && !isLetter) return true;
-        rest(1000);  // or a part of it would count: "Discard" in place of "Cancel"
-        hasChosen = leadsOn;
-        hasWritten = isLetter;
+        // Buttons stand side by side: up and down are for the list that the user still thinks he is in.
+        const bool isForList =
+            (key.key() == Qt::Key_Up || key.key() == Qt::Key_Down) &&
+            (qobject_cast<QPushButton *>(box->focusWidget()) || qobject_cast<QCheckBox *>(box->focusWidget()));
+        if (leadsOn ? boxRests.hasExpired() : !isLetter && !isForList) return true;
+        boxRests.setRemainingTime(1500);  // an empty line may follow
+        // Or a part of the way would count: "Discard" in place of "Cancel"
+        if (!isLetter && !refuses(*box)) first->setFocus();
         return false;
     }
 
-    void rest(int time) {
-        boxRests.setRemainingTime(time);
-        leadsRest.setRemainingTime(time);
-        hasChosen = hasWritten = false;
+    // Whether the button that has the keyboard leaves all as it is
+    static bool refuses(const QWidget &box) {
+        const auto *buttons = box.findChild<const QDialogButtonBox *>();
+        auto *button = qobject_cast<QAbstractButton *>(box.focusWidget());
+        const auto role = buttons ? buttons->buttonRole(button) : QDialogButtonBox::InvalidRole;
+        return role == QDialogButtonBox::RejectRole || role == QDialogButtonBox::NoRole;
     }
 
     // A second press on one spot belongs to what the first one met.
@@ -143,9 +141,8 @@ private:
     bool isHeld = false, isDropped = false, isTaken = false, hasTyped = false;
     int letGo = 0;  // the key that went up last
     ulong letGoAt = 0;
-    QDeadlineTimer boxRests;                     // until then nobody has read the box in front
-    QDeadlineTimer leadsRest;                    // the same for Tab and arrows
-    bool hasChosen = false, hasWritten = false;  // there, but it was dropped
+    QDeadlineTimer boxRests;  // until then nobody has read the box in front
+    QPointer<QWidget> first;  // of its buttons that had the keyboard
     QPointer<QWidget> met;
     QPoint place;
     ulong time = 0;

@@ -241,13 +241,13 @@ private slots:
         QTest::addColumn<int>("pause");
         QTest::addColumn<bool>("answers");
         QTest::newRow("a letter") << "y" << 500 << false;
-        QTest::newRow("a line of words and an empty one") << "yes it is\r\r" << 500 << false;
+        QTest::newRow("a line of words") << "yes it is\r" << 500 << false;
         QTest::newRow("Return at once") << "\r" << 0 << false;
-        QTest::newRow("Tab at once, then Return twice") << "\t\r\r" << 0 << false;
-        QTest::newRow("Tabs half a second apart, then Return") << "\t\t\r" << 450 << false;
-        QTest::newRow("Tab and Return in turn") << "\t\r\t\r" << 0 << true;
+        QTest::newRow("Tab at once, then Return") << "\t\r" << 0 << false;
+        QTest::newRow("Down and Return, through a list") << "\v\r" << 500 << false;
         QTest::newRow("Return that is held") << "held" << 500 << false;
-        QTest::newRow("Return") << "\r" << 600 << true;
+        QTest::newRow("Return") << "\r" << 500 << true;
+        QTest::newRow("Tab, Down, and Return after a while") << "\t\v\f\r" << 500 << true;  // saves
         QTest::newRow("Alt and a letter") << "alt" << 0 << true;
     }
 
@@ -269,17 +269,21 @@ private slots:
                 QTest::keyClick(box->windowHandle(), Qt::Key_Y, Qt::AltModifier);
             else
                 for (const QChar key : keys) {
-                    type(key, box);
-                    if (key == '\t' || key == '\r') QTest::qWait(key == '\t' ? 550 : 300);
+                    if (key == '\v')
+                        QTest::keyClick(box->windowHandle(), Qt::Key_Down);
+                    else if (key != '\f')
+                        type(key, box);
+                    if (key == '\t' || key == '\f') QTest::qWait(key == '\t' ? 400 : 1600);
                 }
             isAnswered = !box->isVisible();
             if (!isAnswered) static_cast<QDialog *>(box)->reject();
         });
         soon.start(5);
         ++DialogAnswers::alive;
-        ask(w(), "Is it?");
+        const bool isYes = keys == "alt" ? ask(w(), "Is it?") : askToSave(w(), "Save it?").value_or(false);
         --DialogAnswers::alive;
         QCOMPARE(isAnswered, answers);
+        QCOMPARE(isYes, answers);
     }
 
     void aQuickHandIsNotSlowedDown() {
