@@ -165,16 +165,27 @@ void KavettaM::on_txtTIMInvite_returnPressed() {
         KVGui.cbxTIMType->setCurrentIndex(KVGui.cbxTIMType->findData("MeetingRequest"));
 }
 
-// What the user calls him counts. Where that is still his mailbox, such as "office", paper wants his organization and
-// his own name.
+// Paper wants the organization and a name, and in mails he may be called "office".
 static QString nameOnInvoice(const Address &customer, const std::optional<ContactRecord> &contact) {
-    if (!contact || !isNameless(customer) || !isNameless({contact->NickName, customer.address})) return customer.name;
-    const QString organisation = contact->Organisation.trimmed();
-    // A new contact has its mailbox as first name, too: nobody at "Mill Ltd" is called "info Mill".
-    const bool isNew = !organisation.isEmpty() && contact->FirstName == contact->MailAddress.section('@', 0, 0);
-    const QString name = ((isNew ? QString() : contact->FirstName) + ' ' + contact->LastName).trimmed();
+    if (!contact || (!isNameless(customer) && contactName(customer.name) != contactName(contact->NickName)))
+        return customer.name;  // somebody else at that address
+    // A new contact has names of small letters, which were made of his first address.
+    const auto isMade = [](const QString &name) { return name == name.toLower() && name != name.toUpper(); };
+    const QString first = contact->FirstName, last = contact->LastName, organisation = contact->Organisation.trimmed();
+    QString name = (first + ' ' + last).trimmed();
+    const QString typed = isMade(first) ? last : first, nickName = contact->NickName;
+    const bool isUntouched = name.isEmpty() || isMade(name), isHalfMade = isMade(first) || isMade(last);
+    const bool isWhole = !typed.isEmpty() && nickName != typed && nickName.contains(typed);
+    if ((isUntouched && !isMade(nickName)) || (isHalfMade && isWhole))  // "Jo Weaver", and not "j Weaver"
+        name = nickName;
+    else if (!organisation.isEmpty() && first == contact->MailAddress.section('@', 0, 0))
+        name = last;  // nobody at "Mill Ltd" is called "info Mill"
     QStringList names = {organisation};
-    if (!(' ' + organisation).endsWith(' ' + name)) names << name;  // as the cards of other programs have it
+    // The cards of other programs have his name there, too: "Kern, Ida"
+    const QStringList words = name.split(' '), known = organisation.split(QRegularExpression("[ ,]+"));
+    if (!std::all_of(words.begin(), words.end(),
+                     [&](const QString &word) { return known.contains(word, Qt::CaseInsensitive); }))
+        names << name;
     names.removeAll("");
     return names.isEmpty() ? customer.name : names.join('\n');
 }

@@ -311,24 +311,43 @@ private slots:
         QCOMPARE(customer(), "Carlo, Road of Carlo");
         QCOMPARE(w().ComboBox2List(gui().cbxCreateInvoiceFor), "Carlo,carlo@example.org");
 
-        // Who has no address there gets one by name.
+        // Who has no address there gets one by name. The first name of a new contact is its mailbox.
+        const QVector<std::pair<ContactRecord, QString>> customers = {
+            {{.NickName = "Rosie",
+              .MailAddress = "rosa@",
+              .FirstName = "Rosa",
+              .LastName = "Klein",
+              .Organisation = "Bakery"},
+             "Bakery\nRosa Klein"},
+            {{.NickName = "Jo Weaver", .MailAddress = "j.weaver@", .FirstName = "j", .LastName = "weaver"},
+             "Jo Weaver"},
+            {{.NickName = "Kern Surgery", .MailAddress = "office@", .FirstName = "office", .LastName = "Kern"},
+             "Kern Surgery"},
+            {{.NickName = "Petra Huber", .MailAddress = "info@huber.", .FirstName = "p", .LastName = "huber"},
+             "Petra Huber"},  // her address was another one
+            {{.NickName = "Hanna Weiß", .MailAddress = "h.weiss@", .FirstName = "Hanna", .LastName = "weiss"},
+             "Hanna Weiß"},
+            {{.NickName = "Petra Lang",
+              .MailAddress = "petra@",
+              .FirstName = "petra",
+              .LastName = "Lang",
+              .Organisation = "Bakery"},
+             "Bakery\nPetra Lang"},
+            {{.NickName = "Tim", .MailAddress = "tim@", .FirstName = "tim", .LastName = "Moss"}, "tim Moss"},
+            {{.NickName = "info",
+              .MailAddress = "info@",
+              .FirstName = "info",
+              .LastName = "Mill",
+              .Organisation = "The Mill"},
+             "The Mill"}};
         Database file = db();
-        AddContact(file, {.NickName = "office",
-                          .MailAddress = "office@example.org",
-                          .FirstName = "Rosa",
-                          .LastName = "Klein",
-                          .Organisation = "Klein Bakery"});
-        gui().txtCreateInvoiceFor->setText("office@example.org");
-        QTest::keyClick(gui().txtCreateInvoiceFor, Qt::Key_Return);
-        QCOMPARE(customer(), "office, Klein Bakery\nRosa Klein");
-        AddContact(file, {.NickName = "info",
-                          .MailAddress = "info@example.org",
-                          .FirstName = "info",  // as in a new contact
-                          .LastName = "Mill",
-                          .Organisation = "Mill"});  // and as cards tell it
-        gui().txtCreateInvoiceFor->setText("info@example.org");
-        QTest::keyClick(gui().txtCreateInvoiceFor, Qt::Key_Return);
-        QCOMPARE(customer(), "info, Mill");
+        for (auto [contact, onPaper] : customers) {
+            contact.MailAddress += "example.com";
+            AddContact(file, contact);
+            gui().txtCreateInvoiceFor->setText(contact.MailAddress);
+            QTest::keyClick(gui().txtCreateInvoiceFor, Qt::Key_Return);
+            QCOMPARE(customer(), contact.NickName + ", " + onPaper);
+        }
     }
 
     void theLastWordsOfTheTemplateCount() {
