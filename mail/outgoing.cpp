@@ -88,16 +88,16 @@ bool isShownImage(const QString &type) {
     return QString(".bmp.gif.jpg.jpeg.png.tif.tiff").contains(type.section('/', 1));
 }
 
-// Other computers know a file by its ending. Renamed ones and screenshots have none, though their name may end with a
-// date. Texts were often stored as the first kind of text, which is a script.
+// Other computers know a file by its ending, which renamed ones have lost, and screenshots never had. Texts have many
+// endings, or none.
 QString attachedName(const Row &file) {
-    static const QRegularExpression own("\\.(?=\\w*[A-Za-z])\\w{1,10}$");
-    const QString name = file["binDisplayName"].toString();
-    const Format format = GetFormatType(file["binFormatType"].toString().section(',', 1, 1));
-    if (name.contains(own) || format.extension == "bmark") return name;
-    const bool isText = format.MimeType == "text/plain";
-    const QString ending = isText ? ".txt" : fileEnding(format.FormatData, file["binOrgFileName"].toString(), {});
-    return ending == ".bin" || name.endsWith(ending) ? name : name + ending;
+    static const QRegularExpression own("\\.(?=\\w*[A-Za-z])\\w{1,10}$");  // not the year of a date
+    const QString name = file["binDisplayName"].toString(), format = file["binFormatType"].toString();
+    if (name.contains(own) || format.contains(",bmark,")) return name;
+    const QString known = format.startsWith("text/plain") ? QString() : format,
+                  ending = fileEnding(known, file["binOrgFileName"].toString(), {});
+    const bool isThere = (name + '.').contains(ending + '.', Qt::CaseInsensitive);  // as in "backup.zip.001"
+    return ending == ".bin" || isThere ? name : name + ending;
 }
 
 void attachFiles(Database &db, int moID, const QVector<int> &shown, MimePart &mail) {

@@ -120,6 +120,9 @@ void Sending::arrivesWhole() {
         add(2004, "other.png", "image/png,png,503,1", png, 3000);
         add(2006, "Renamed 31.12.2026", "text/plain,bat,604,0", "Words");
         add(2007, "From a phone", "unknown/binary,bin,900,0", "heif");
+        add(2008, "README", "text/plain,bat,604,0", "As it came");
+        add(2009, "Price page", "text/html,html,603,0", "<p>1");
+        db.update("binObj", {"binID", 2006}, {{"binOrgFileName", "/home/anna/words.txt"}});
         db.update("binObj", {"binID", 2007}, {{"binOrgFileName", "/home/anna/IMG_1.heic"}});
         db.insert("TrackObj", {{"toID", 2005},
                                {"toBelongsToID", 2000},
@@ -163,6 +166,8 @@ void Sending::arrivesWhole() {
         QJsonArray{"text/calendar", "KavettaMeetingRequest.ics", "attachment", "", hex(invitation)},
         QJsonArray{"text/plain", "Renamed 31.12.2026.txt", "attachment", "", hex("Words")},
         QJsonArray{"unknown/binary", "From a phone.heic", "attachment", "", hex("heif")},
+        QJsonArray{"text/plain", "README", "attachment", "", hex("As it came")},
+        QJsonArray{"text/html", "Price page.html", "attachment", "", hex("<p>1")},
         QJsonArray{"image/png", "Blüte \"rot\".png", "inline", "<2001>", hex(png)},
         QJsonArray{"audio/mpeg", "Löwe.mp3", "attachment", "", hex(mp3)},
     };
