@@ -50,7 +50,9 @@ static void downloadMovie(KavettaM &w) {
     w.DownloadURL.clear();
     if (file.isEmpty()) return;
     whenDone([&] {
-        if (GetFormatType(file).MimeType.startsWith("text/")) return QFile::remove(file), message(w, 2968);
+        QFile beginning(file);  // films have zeros there, and what tells why there is none has not
+        const bool isText = beginning.open(QFile::ReadOnly) && !beginning.read(10'000).contains('\0');
+        if (isText || GetFormatType(file).MimeType.startsWith("text/")) return QFile::remove(file), message(w, 2968);
         const bool isShown = openObject(page) < 0 && gui.txtMovieStreamURL->text() == address;
         QString name = isShown ? gui.txtMovieStreamName->text() : title;  // as the user calls it by now
         if (name.isEmpty()) name = QUrl(address).fileName();

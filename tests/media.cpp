@@ -338,6 +338,14 @@ void Media::filmsOfPagesAreStored() {
         QVERIFY(answers.said[0].contains("broke off"));
     }
     {
+        QFile apology(folder.filePath("sorry.mp4"));
+        QVERIFY(apology.open(QFile::WriteOnly) && apology.write("Only for members") > 0);
+        apology.close();
+        Movie::ShowStream(w(), "Sorry", site + "sorry.mp4");
+        DialogAnswers answers({"ok"});
+        gui().btnMovieDownload->click();
+    }
+    {
         DialogAnswers answers({"2) Movie is an URL on the Internet", site + "missing.html", "ok"});
         gui().btnCreateNewMovie->click();
         QVERIFY(answers.said[2].contains("could not be found"));
