@@ -211,7 +211,7 @@ void writePackage(const QString &file, const QVector<PackageItem> &items, const 
         Moving &moving = item.isReceived ? receivedObjects : ownObjects;
         add(moving, item.row, item.isReceived ? next++ : item.row.id);
         rows << item.row;
-        rows.last().id = moving[item.row.id].target;
+        if (item.row.id > 0) rows.last().id = moving[item.row.id].target;  // older answers are mere lines
     }
 
     copyTemplate(file);
@@ -246,8 +246,8 @@ QVector<TreeRow> copyFromPackage(const QString &DBName, const QString &file) {
         int next = SetIDToUse(db, rows.size());
         Moving moving;
         for (TreeRow &row : rows) {
-            add(moving, row, next++);
-            row.id = moving[row.id].target;
+            if (row.id > 0) add(moving, row, next++);
+            row.id = row.id > 0 ? moving[row.id].target : -1;  // older answers are mere lines
             if (isIntroduction(row.name)) row.name += fromPackage;
         }
         list(db, moving);
@@ -260,7 +260,7 @@ QVector<TreeRow> copyFromPackage(const QString &DBName, const QString &file) {
             above.resize(rows[i].level);
             const int parent = above.isEmpty() ? int(Root::New) : above.last();
             above << rows[i].id;
-            return Row{parent, rows[i].id, rows[i].name, rows[i].type};
+            return Row{parent, qMax(0, rows[i].id), rows[i].name, rows[i].type};  // -1 stands for a deletion
         });
     });
     return rows;

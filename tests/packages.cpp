@@ -383,6 +383,15 @@ void Packages::strangersFilesOnlyHoldData() {
     const QVector<TreeRow> chain = readPackage(package);
     QCOMPARE(chain.size(), 101);
     QCOMPARE(chain.last().level, 31);
+    // Lines without a number, as earlier versions made them for answers, bring nothing and delete nothing.
+    Database(package).run("insert into TreeItems (tiID, tiType, tiLevel) values (-1, 604, 1)");
+    Database(package).run("insert into binObj (binID, binData) values (-1, 'unseen')");
+    QCOMPARE(copyFromPackage(database, package).last().id, -1);
+    {
+        Database db(database);
+        QVERIFY(deletedObjects(db).isEmpty());
+        QVERIFY(db.row("select 1 from binObj where binData='unseen'").isEmpty());
+    }
     const QString nonsense = folder.filePath("nonsense");
     for (const QByteArray &bytes : {QByteArray(), QByteArray("SQLite format 3\0and more", 24), QByteArray(5000, 'x')}) {
         writeFile(nonsense, bytes, Existing::Replace);
