@@ -157,10 +157,18 @@ void ObjectTree::goTo(QTreeWidgetItem *item) {
 bool ObjectTree::isChosen() const { return currentItem() && itemId(currentItem()) == chosen; }
 
 ObjectTree::ComesBack::ComesBack(ObjectTree &tree)
-    : tree(tree), current(idOf(tree.currentItem())), chosen(tree.chosen) {}
+    : tree(tree), current(idOf(tree.currentItem())), chosen(tree.chosen) {
+    for (const QTreeWidgetItem *item : tree.selectedItems()) marked << itemId(item);
+}
 
 ObjectTree::ComesBack::~ComesBack() {
-    tree.goTo(tree.find(current));
+    if (idOf(tree.currentItem()) != current) {
+        tree.goTo(tree.find(current));
+        QItemSelection all;  // one by one, thousands would take a minute
+        for (const int DBID : marked)
+            if (const QModelIndex item = tree.indexFromItem(tree.find(DBID)); item.isValid()) all.select(item, item);
+        tree.selectionModel()->select(all, QItemSelectionModel::ClearAndSelect);
+    }
     tree.chosen = chosen;
 }
 

@@ -79,6 +79,7 @@ public:
     private:
         ObjectTree &tree;
         const int current, chosen;
+        QVector<int> marked;
     };
 
     QVariant inputMethodQuery(Qt::InputMethodQuery query) const override;  // menus that a key opens ask where
