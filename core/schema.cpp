@@ -264,7 +264,7 @@ void raiseCounter(Database &db) {
         // A stranger can store a file that belongs to the user's next mail, which would take it along.
         for (const int type : {Entry::AnyFile, Entry::Track})
             if (const Kind &kind = kindOf(type); db.hasTable(kind.table))
-                db.run(QString("update %1 set %2 = :new where %2 >= :next or %2 <= -:next").arg(kind.table, kind.owner),
+                db.run(QString("update %1 set %2 = :new where %2 >= :next").arg(kind.table, kind.owner),
                        {{"new", Root::New}, {"next", nextID(db)}});
     });
 }

@@ -122,9 +122,7 @@ bool canBeEncrypted(int type) { return type != Entry::DatabaseFile && !kindOf(ty
 QVector<Part> filesOf(Database &db, int DBID, int IDType) {
     QVector<Part> files;
     const auto add = [&](const Kind &owned) {
-        // Those that lie in the trash for the time being have the number below zero.
-        const QString sql =
-            QString("select %1 from %2 where %3 in (:DBID, -:DBID)").arg(owned.key, owned.table, owned.owner);
+        const QString sql = QString("select %1 from %2 where %3=:DBID").arg(owned.key, owned.table, owned.owner);
         for (const Row &row : db.rows(sql, {{"DBID", DBID}})) files << Part{&owned, row[owned.key].toInt()};
     };
     if (&kindOf(IDType) != &kindOf(Entry::AnyFile)) add(kindOf(Entry::AnyFile));

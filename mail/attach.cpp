@@ -43,29 +43,77 @@ static const Stays sentFiles([](KavettaM &w, int DBID) {
     return false;
 });
 
-// What lies in the trash without its letter doesn't leave with it, but for what the text names. It may come out again,
-// so its owner is kept as a number below zero, which no object has.
-static const HoldsNewer attachments([](KavettaM &w, const QSet<int> &objects) {
+// A letter that the user can still change
+static bool isWaiting(KavettaM &w, Database &db, int DBID) { return isLetter(db, DBID) && !Mail::isOnItsWay(w, DBID); }
+
+static QSet<int> shownBy(Database &db, int letter) {
+    const auto named = namedIn(valueOf(db, kindOf(Entry::Email), letter, "moHTMLBody").toString());
+    return {named.begin(), named.end()};
+}
+
+static const QTreeWidgetItem *mailAbove(const QTreeWidgetItem *item) {
+    while (item && itemType(item) != Entry::Email) item = item->parent();
+    return item;
+}
+
+static bool isFile(int type) {
+    return type > 0 && (kindOf(type).table == kindOf(Entry::AnyFile).table || isTrack(type));
+}
+
+int Mail::attachMoved(KavettaM &w, int target, int DBID) {
     const ObjectTree &tree = *w.KVGui.tvKavetta;
-    const QTreeWidgetItem *trash = tree.find(Root::Trash);
+    QTreeWidgetItem *item = tree.find(DBID), *letter = tree.find(target);
+    while (letter && isFile(itemType(letter))) letter = letter->parent();  // it was let go on another attachment
+    if (!item || !letter || itemType(letter) != Entry::Email || mailAbove(item) == letter) return 0;
+    for (const QTreeWidgetItem *above = mailAbove(item); above && above != letter; above = above->parent())
+        if (above->isSelected()) return 0;  // its own mail moves, too, and keeps it
+    const Object file = objectOf(item);
+    if (!isFile(file.type) || file.type == Entry::Bookmark) return 0;
+    const int to = itemId(letter);
     Database db(w.DBName);
-    QSet<int> owners = objects;
-    for (const int DBID : objects) owners << -DBID;
-    const QString these = idSet(db, "Letters", owners);
-    for (const Kind &kind : {kindOf(Entry::AnyFile), kindOf(Entry::Track)}) {
+    if (!isWaiting(w, db, to)) return 0;
+    const int from = valueOf(db, kindOf(file.type), DBID, kindOf(file.type).owner).toInt();
+    const QSet<int> shown = shownBy(db, from);
+    // What he has taken out of a letter is his own, and what its text shows must stay there.
+    const bool isAttached = mailAbove(item) == tree.find(from) && isWaiting(w, db, from) && !shown.contains(DBID);
+    int copy = 0;
+    if (isAttached || from == to) {
+        const QVector<Object> all = KVTree::TraverseTreeItem(item) << file;  // others may have been let go on it
+        db.transaction([&] {
+            for (const Object &moved : all)
+                if (const Kind &kind = kindOf(moved.type); isFile(moved.type) && !shown.contains(moved.id))
+                    db.run(QString("update %1 set %2=:to where %3=:file and %2=:from")
+                               .arg(kind.table, kind.owner, kind.key),
+                           {{"to", to}, {"file", moved.id}, {"from", from}});
+        });
+    } else if (copy = CopyObject(w, letter, DBID, file.name, file.type); !copy) {
+        return DBID;
+    }
+    if (QTreeWidgetItem *filled = tree.find(to)) filled->setExpanded(true);
+    w.statusBar()->showMessage(GetMsgText(3254).replace("_Name_", file.name), 8000);
+    return copy;
+}
+
+void Mail::settleAttachments(KavettaM &w, const QSet<int> &letters) {
+    const ObjectTree &tree = *w.KVGui.tvKavetta;
+    Database db(w.DBName);
+    const QString these = idSet(db, "Letters", letters);
+    for (const auto &[type, nobody] : {std::pair(Entry::AnyFile, Root::Images), {Entry::Track, Root::Tracks}}) {
+        const Kind &kind = kindOf(type);
+        QHash<int, QSet<int>> elsewhere;
         const QString owned = QString("select %1, %2 from %3 where %2 in ").arg(kind.key, kind.owner, kind.table);
         for (const Row &file : db.rows(owned + these)) {
-            const int DBID = file[0].toInt(), owner = file[1].toInt(), letter = qAbs(owner);
-            const QTreeWidgetItem *item = tree.find(DBID), *above = tree.find(letter);
-            if (!item || !above || !trash) continue;
-            const bool isThrown = KVTree::isWithin(item, trash) && !KVTree::isWithin(item, above);
-            if (isThrown == (owner < 0) || !isLetter(db, letter)) continue;
-            const QString html = valueOf(db, kindOf(Entry::Email), letter, "moHTMLBody").toString();
-            if (isThrown && namedIn(html).contains(DBID)) continue;
-            db.update(kind.table, {kind.key, DBID}, {{kind.owner, isThrown ? -letter : letter}});
+            const QTreeWidgetItem *item = tree.find(file[0].toInt()), *letter = tree.find(file[1].toInt());
+            if (item && letter && mailAbove(item) != letter) elsewhere[itemId(letter)] << itemId(item);
+        }
+        for (auto files = elsewhere.begin(); files != elsewhere.end(); ++files) {
+            if (!isWaiting(w, db, files.key())) continue;
+            for (const int file : *files - shownBy(db, files.key()))
+                db.update(kind.table, {kind.key, file}, {{kind.owner, nobody}});
         }
     }
-});
+}
+static const HoldsNewer attachments(Mail::settleAttachments);
 
 bool Mail::isForMails(int EntryType) {
     return QStringList({"MailObj", "DocObj", "TrackObj", "binObj"}).contains(kindOf(EntryType).table);
@@ -101,6 +149,7 @@ void Mail::attach(KavettaM &w, int DBID) {
     if (type == Entry::Email) return addMail(w, DBID, letter);
     if (kindOf(type).table == "DocObj") return Doc::GetDocDataForMailEdit(w, DBID);
     Database db(w.DBName);
+    settleAttachments(w, {letter});
     const bool isThere = valueOf(db, kindOf(type), DBID, kindOf(type).owner) == letter;  // it was dropped on the page
     if (!isThere) CopyObject(w, mail, DBID, name, type);
     w.statusBar()->showMessage(GetMsgText(3254).replace("_Name_", name), 8000);

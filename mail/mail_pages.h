@@ -44,6 +44,12 @@ bool SaveEmail(KavettaM &w);  // with a contact for everybody it goes to
 // The user's own, which nobody has got yet. Whoever writes on any other mail does it in a copy.
 bool isDraft(const KavettaM &w, const MailRecord &mail);
 void attach(KavettaM &w, int DBID);  // to the letter: a text is added to its own, anything else is copied
+// Moving a file below a letter attaches it: a copy goes there, and the user's own stays where it is. Gives the copy, or
+// the file itself when none was made. 0 for all else, which just changes its place: what was attached to another letter
+// goes over.
+int attachMoved(KavettaM &w, int target, int DBID);
+// What the user has moved elsewhere in the tree is no attachment any more, but for what the text names.
+void settleAttachments(KavettaM &w, const QSet<int> &letters);
 
 // What a mail says: a page, or only words when it came so. None when it can't be decrypted.
 struct Text {

@@ -174,7 +174,7 @@ static QSet<int> withWhatItBrings(KavettaM &w, int mail) {
     return brings ? QSet<int>{mail, itemId(above)} : QSet<int>{mail};
 }
 
-// What was deleted from the text of a letter, or only moved below it in the tree, looks as if it went along: pictures
+// What was deleted from the text of a letter, or can't be sent, such as a note, looks as if it went along: pictures
 // leave that place, and the user is told. Nobody misses those of the mail that it answers.
 static void leaveBehind(KavettaM &w, Database &db, int DBID) {
     ObjectTree &tree = *w.KVGui.tvKavetta;
@@ -189,7 +189,9 @@ static void leaveBehind(KavettaM &w, Database &db, int DBID) {
     const ObjectTree::ComesBack back(tree);
     for (int i = letter->childCount() - 1; i >= 0; --i) {
         const Object file = objectOf(letter->child(i));
-        if (kindOf(file.type).data.isEmpty() || sent.contains(file.id) || answered.contains(file.name)) continue;
+        const bool isPage = kindOf(file.type).table == kindOf(Entry::Document).table;  // or a folder
+        if (!isPage && kindOf(file.type).data.isEmpty()) continue;
+        if (sent.contains(file.id) || answered.contains(file.name)) continue;
         names.prepend(file.name);
         if (isImage(file.type)) images->addChild(letter->takeChild(i));
     }

@@ -197,7 +197,10 @@ int save(KavettaM &w, int DBID) {
     Database db(w.DBName);
     const auto mail = readMail(db, DBID);
     const bool isOwn = !mail || Mail::isDraft(w, *mail);
-    if (isOwn) takePicturesIn(w, DBID);
+    if (isOwn) {
+        Mail::settleAttachments(w, {DBID});  // first: what has been moved out isn't encrypted with the letter
+        takePicturesIn(w, DBID);
+    }
     const Letter letter = letterOnPage(w, db);
     QString name = named(letter.subject);
     const QTreeWidgetItem *written = KVTree::TreeViewNodeSearchByID(w, DBID);

@@ -134,6 +134,15 @@ void connectDrops(KavettaM &w) {
     for (QWidget *target :
          std::initializer_list<QWidget *>{gui.tvKavetta, gui.txtSearchFor, gui.lstDroppedFiles, gui.lstPlaylist})
         target->setAcceptDrops(true);
+    gui.tvKavetta->staying = [&w](int target, const QVector<int> &moved) {
+        QHash<int, int> staying;
+        for (const int DBID : moved) staying[DBID] = DBID;  // also those behind one that fails
+        guard(w, [&] {
+            for (const int DBID : moved)
+                if (!(staying[DBID] = Mail::attachMoved(w, target, DBID))) staying.remove(DBID);
+        });
+        return staying;
+    };
 
     // While the page in front takes things out of the tree, those that are let go too early stay where they are.
     const auto arrange = [&w] {

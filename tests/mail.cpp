@@ -774,7 +774,8 @@ void Mails::whatIsDroppedOnALetterIsAttached() {
         gui().btnSaveDoc->click();
         gui().actionNewEmail->trigger();
     }
-    const int letter = openObject(gui().stabEmailSend);
+    const int letter = openObject(gui().stabEmailSend),
+              other = CopyObject(w(), gui().tvKavetta->find(Root::Contacts), letter, "Other", Entry::Email);
     const QTemporaryDir folder;
     QFile file(folder.filePath("Report.txt"));
     QVERIFY(file.open(QFile::WriteOnly) && file.write("Numbers"));
@@ -788,18 +789,34 @@ void Mails::whatIsDroppedOnALetterIsAttached() {
     drop(files);
     const Row report = db().row("select binData from binObj where binBelongsToID=:id", {{"id", letter}});
     QCOMPARE(report, Row({"Numbers"}));
-    select(db().value("select binID from binObj where binBelongsToID=:id", {{"id", letter}}).toInt());
-    gui().actionCut->trigger();
-    for (const int place : {Root::Trash, Root::Binaries}) {  // what comes out of the trash is attached again
-        select(place);
+    // Only what hangs below a letter is attached to it. What the user moves there is copied, but for what is attached
+    // to another one.
+    const auto attached = [&](int mail) {
+        return db().value("select count(*) from binObj where binBelongsToID=:mail", {{"mail", mail}}).toInt();
+    };
+    const auto move = [&](int to) {
+        select(db().value("select max(binID) from binObj where binDisplayName like 'Report%'").toInt());
+        gui().actionCut->trigger();
+        select(to);
         gui().actionPaste->trigger();
         gui().btnSaveEmail->click();
-        const int copy = CopyObject(w(), gui().tvKavetta->find(Root::Contacts), letter, "Copy", Entry::Email);
-        const QVariant attached = db().value("select 1 from binObj where binBelongsToID=:copy", {{"copy", copy}});
-        QCOMPARE(attached.isValid(), place != Root::Trash);
-        select(db().value("select binID from binObj where binDisplayName like 'Report%'").toInt());
-        gui().actionCut->trigger();
-    }
+        return attached(letter);
+    };
+    QCOMPARE(move(Root::Trash), 0);
+    QCOMPARE(move(letter), 1);
+    QCOMPARE(move(other), 0);
+    QCOMPARE(attached(other), 1);
+    // What he has taken out of a letter is his own, and what its text shows stays there.
+    const auto last = [&] { return db().value("select max(binID) from binObj").toInt(); };
+    const int taken = last();
+    move(Root::Binaries);
+    QCOMPARE(move(letter), 1);
+    QCOMPARE(itemId(gui().tvKavetta->find(taken)->parent()), int(Root::Binaries));
+    move(other);
+    const int shown = last();
+    db().update("MailObj", {"moID", other}, {{"moHTMLBody", QString("<img src=\"cid:%1\">").arg(shown)}});
+    QCOMPARE(move(letter), 1);
+    QCOMPARE(itemId(gui().tvKavetta->find(shown)->parent()), other);
 
     select(db().value("select docID from DocObj where docDisplayName='Plans'").toInt());
     QMimeData item;

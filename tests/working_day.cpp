@@ -95,7 +95,10 @@ void WorkingDay::everythingGoesWhereItBelongs() {
                         *trash = gui().tvKavetta->find(Root::Trash);
         trash->addChildren(letter->takeChildren());
         gui().btnSaveEmail->click();
-        letter->addChild(trash->takeChild(0));
+        gui().tvKavetta->setCurrentItem(trash->child(0));
+        gui().actionCut->trigger();
+        gui().tvKavetta->setCurrentItem(letter);
+        gui().actionPaste->trigger();
     }
     sendAndNote("After the report");
     writeTo("ben@example.org", "Plan");

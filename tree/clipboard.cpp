@@ -33,10 +33,11 @@ static void moveItem(KavettaM &w, QTreeWidgetItem *item, QTreeWidgetItem *target
     item->setDisabled(false);
     if (KVTree::isWithin(target, item)) return message(w, 2965);
     if (!item->parent()) return message(w, 2966);
+    w.CutInProgress = false;  // the next paste makes a copy
+    if (!w.KVGui.tvKavetta->staying(itemId(target), {itemId(item)}).isEmpty()) return;
     item->parent()->removeChild(item);
     target->addChild(item);
     target->setExpanded(true);
-    w.CutInProgress = false;  // the next paste makes a copy
 }
 
 void KavettaM::on_actionPaste_triggered(bool) {

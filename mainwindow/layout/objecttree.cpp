@@ -222,8 +222,20 @@ void ObjectTree::dragEnterEvent(QDragEnterEvent *event) {
 void ObjectTree::dropEvent(QDropEvent *event) {
     event->setDropAction(Qt::MoveAction);  // a copy would be a second item for the same object
     const int dragged = idOf(currentItem());
+    const QTreeWidgetItem *target = itemAt(event->pos());
+    const int place = idOf(target && dropIndicatorPosition() != OnItem ? target->parent() : target);
+    QVector<int> moved;
+    for (const QTreeWidgetItem *item : selectedItems()) moved << itemId(item);
+    const QHash<int, int> copies = staying ? staying(place, moved) : QHash<int, int>();
+    for (const int DBID : copies.keys())
+        if (QTreeWidgetItem *item = find(DBID)) item->setSelected(false);  // Qt moves all that is selected
+    // What hangs below another marked item goes along with it. Beside it, a letter would have lost its files.
+    for (QTreeWidgetItem *item : selectedItems())
+        for (const QTreeWidgetItem *above = item->parent(); above && item->isSelected(); above = above->parent())
+            if (above->isSelected()) item->setSelected(false);
     QTreeWidget::dropEvent(event);
-    if (QTreeWidgetItem *item = find(dragged)) goTo(item);  // in a closed folder it would be gone from sight
+    const int dropped = copies.value(dragged, dragged);
+    if (QTreeWidgetItem *item = find(dropped)) goTo(item);  // in a closed folder it would be gone from sight
 }
 
 TreeItem::TreeItem(ItemIndex &index, int DBID, const QVariant &EntryType, const QString &DisplayName)

@@ -2,6 +2,7 @@
 
 #include <QMultiHash>
 #include <QTreeWidget>
+#include <functional>
 #include <memory>
 
 #include "core/objects.h"
@@ -61,6 +62,10 @@ public:
     // Shows others in place of all that are there.
     void replaceItems(const QList<QTreeWidgetItem *> &top, std::unique_ptr<ItemIndex> ofThem);
     int changes = 0;  // only rises
+
+    // Asked before items move below another one. Gives those that stay where they are, each with the copy that went
+    // there in its place, or with itself.
+    std::function<QHash<int, int>(int target, const QVector<int> &moved)> staying;
 
     std::unique_ptr<ItemIndex> index = std::make_unique<ItemIndex>();
     QTreeWidgetItem *find(int DBID) const;     // the one made first; nullptr when there is none
