@@ -809,6 +809,10 @@ void Mails::whatIsDroppedOnALetterIsAttached() {
     // What he has taken out of a letter is his own, and what its text shows stays there.
     const auto last = [&] { return db().value("select max(binID) from binObj").toInt(); };
     const int taken = last();
+    QCOMPARE(itemId(gui().tvKavetta->currentItem()), taken);  // or who takes the paste back would delete the letter
+    gui().tvKavetta->find(other)->setSelected(true);
+    QVERIFY(gui().tvKavetta->staying(letter, {taken}).isEmpty());  // it goes where its letter goes
+    QCOMPARE(attached(other), 1);
     move(Root::Binaries);
     QCOMPARE(move(letter), 1);
     QCOMPARE(itemId(gui().tvKavetta->find(taken)->parent()), int(Root::Binaries));

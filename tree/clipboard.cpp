@@ -34,10 +34,24 @@ static void moveItem(KavettaM &w, QTreeWidgetItem *item, QTreeWidgetItem *target
     if (KVTree::isWithin(target, item)) return message(w, 2965);
     if (!item->parent()) return message(w, 2966);
     w.CutInProgress = false;  // the next paste makes a copy
-    if (!w.KVGui.tvKavetta->staying(itemId(target), {itemId(item)}).isEmpty()) return;
-    item->parent()->removeChild(item);
-    target->addChild(item);
-    target->setExpanded(true);
+    ObjectTree &tree = *w.KVGui.tvKavetta;
+    const int DBID = itemId(item), place = itemId(target);
+    const Kind &kind = kindOf(itemType(item));
+    const bool mayBelong = itemType(target) == Entry::Email && !kind.data.isEmpty();
+    const int copy = tree.staying(place, {DBID}).value(DBID), pasted = copy ? copy : DBID;
+    if (!copy) {
+        item->parent()->removeChild(item);
+        target->addChild(item);
+        target->setExpanded(true);
+    }
+    if (pasted == DBID) {
+        if (!mayBelong) return;
+        Database db(w.DBName);
+        if (valueOf(db, kind, DBID, kind.owner) != place || !isLetter(db, place)) return;
+    }
+    // A letter is deleted with its attachments without a question: whoever takes the paste back must not mean it.
+    w.PastedNode = pasted;
+    tree.goTo(tree.find(pasted));
 }
 
 void KavettaM::on_actionPaste_triggered(bool) {
