@@ -145,7 +145,7 @@ static QStringList openForWriting(KavettaM &w, Database &db, const QSet<int> &go
     for (const Page &page : pages(w)) {
         const int DBID = openObject(page.widget);
         const bool isForWriting = page.editor && page.save;
-        if (isForWriting && going.contains(DBID) && page.widget != askedOn && !isChanged(w, page.widget) &&
+        if (isForWriting && DBID > 0 && going.contains(DBID) && page.widget != askedOn && !isChanged(w, page.widget) &&
             !wasSent(DBID))
             names << nameOf(titleOf(w, page.widget));
     }
