@@ -94,23 +94,36 @@ int Mail::attachMoved(KavettaM &w, int target, int DBID) {
     return copy;
 }
 
-void Mail::settleAttachments(KavettaM &w, const QSet<int> &letters) {
+// What the user has moved out of these letters; the `parent` of each file is its letter.
+static QVector<Object> movedOut(KavettaM &w, Database &db, const QSet<int> &letters) {
     const ObjectTree &tree = *w.KVGui.tvKavetta;
-    Database db(w.DBName);
     const QString these = idSet(db, "Letters", letters);
-    for (const auto &[type, nobody] : {std::pair(Entry::AnyFile, Root::Images), {Entry::Track, Root::Tracks}}) {
+    QVector<Object> files;
+    for (const int type : {Entry::AnyFile, Entry::Track}) {
         const Kind &kind = kindOf(type);
-        QHash<int, QSet<int>> elsewhere;
         const QString owned = QString("select %1, %2 from %3 where %2 in ").arg(kind.key, kind.owner, kind.table);
         for (const Row &file : db.rows(owned + these)) {
             const QTreeWidgetItem *item = tree.find(file[0].toInt()), *letter = tree.find(file[1].toInt());
-            if (item && letter && mailAbove(item) != letter) elsewhere[itemId(letter)] << itemId(item);
+            if (item && letter && mailAbove(item) != letter) files << Object{itemId(item), itemId(letter), type, {}};
         }
-        for (auto files = elsewhere.begin(); files != elsewhere.end(); ++files) {
-            if (!isWaiting(w, db, files.key())) continue;
-            for (const int file : *files - shownBy(db, files.key()))
-                db.update(kind.table, {kind.key, file}, {{kind.owner, nobody}});
-        }
+    }
+    return files;
+}
+
+QSet<int> Mail::takenOut(KavettaM &w, Database &db, const MailRecord &mail) {
+    QSet<int> files;
+    if (!mail.isReceived())
+        for (const Object &file : movedOut(w, db, {mail.moID})) files << file.id;
+    return files;
+}
+
+void Mail::settleAttachments(KavettaM &w, const QSet<int> &letters) {
+    Database db(w.DBName);
+    for (const Object &file : movedOut(w, db, letters)) {
+        if (!isWaiting(w, db, file.parent) || shownBy(db, file.parent).contains(file.id)) continue;
+        const Kind &kind = kindOf(file.type);
+        const int nobody = file.type == Entry::Track ? Root::Tracks : Root::Images;
+        db.update(kind.table, {kind.key, file.id}, {{kind.owner, nobody}});
     }
 }
 static const HoldsNewer attachments(Mail::settleAttachments);
@@ -128,11 +141,13 @@ static void addMail(KavettaM &w, int DBID, int letter) {
     if (text->encrypted) w.KVGui.chkEmailSendEncrypt->setChecked(true);
     Doc::append(w, w.KVGui.txtEmailEditor, text->asHtml());
     const QVector<int> shown = shownIn(text->html);
+    const QSet<int> out = Mail::takenOut(w, db, *mail);
     QTreeWidgetItem *item = KVTree::TreeViewNodeSearchByID(w, letter);
     for (const Row &file : db.rows("select binID, binDisplayName, binType from binObj where binBelongsToID=:mail union "
                                    "select toID, toDisplayName, toType from TrackObj where toBelongsToID=:mail",
                                    {{"mail", DBID}}))
-        if (!shown.contains(file[0].toInt())) CopyObject(w, item, file[0].toInt(), file[1].toString(), file[2].toInt());
+        if (const int id = file[0].toInt(); !shown.contains(id) && !out.contains(id))
+            CopyObject(w, item, id, file[1].toString(), file[2].toInt());
 }
 
 void Mail::attach(KavettaM &w, int DBID) {

@@ -50,6 +50,8 @@ void attach(KavettaM &w, int DBID);  // to the letter: a text is added to its ow
 int attachMoved(KavettaM &w, int target, int DBID);
 // What the user has moved elsewhere in the tree is no attachment any more, but for what the text names.
 void settleAttachments(KavettaM &w, const QSet<int> &letters);
+// Of a mail that was sent it stays one, but isn't for the next one who gets that.
+QSet<int> takenOut(KavettaM &w, Database &db, const MailRecord &mail);
 
 // What a mail says: a page, or only words when it came so. None when it can't be decrypted.
 struct Text {

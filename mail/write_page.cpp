@@ -82,10 +82,14 @@ void write(const Ui_Kavetta &gui, Database &db, int DBID, const Letter &letter, 
          {"DBID", DBID}});
 }
 
-// In a copy of this mail, with all its files
-QVector<Copy> writeCopy(const Ui_Kavetta &gui, Database &db, int DBID, Letter letter, const QString &name, int parent) {
+// In a copy of this mail, with all its files that hang below it or that the text shows
+QVector<Copy> writeCopy(KavettaM &w, Database &db, int DBID, Letter letter, const QString &name, int parent) {
     return db.transaction([&] {
-        const QVector<Copy> copies = copyObject(db, DBID, Entry::Email, name, parent);
+        QVector<Copy> copies = copyObject(db, DBID, Entry::Email, name, parent);
+        QSet<int> out = Mail::takenOut(w, db, *readMail(db, DBID));
+        for (const int shown : namedIn(letter.text.html)) out.remove(shown);
+        for (int i = copies.size() - 1; i >= 0; --i)
+            if (out.contains(copies[i].original)) removeObjects(db, {copies.takeAt(i)});
         QHash<int, int> newIDs;
         for (const Copy &copy : copies) newIDs[copy.original] = copy.id;
         QString &html = letter.text.html;
@@ -93,7 +97,7 @@ QVector<Copy> writeCopy(const Ui_Kavetta &gui, Database &db, int DBID, Letter le
         if (Encrypt::isEncrypted(html.toUtf8())) letter.text.words = html;
         const int copy = copies.first().id;
         db.update("MailObj", {"moID", copy}, {{"moSendByID", ""}});
-        write(gui, db, copy, letter);
+        write(w.KVGui, db, copy, letter);
         db.update("MailObj", {"moID", copy}, {{"moDisplayName", name}});
         return copies;
     });
@@ -104,6 +108,7 @@ int showCopy(KavettaM &w, const QVector<Copy> &copies, bool isSecret) {
     if (isSecret) Encrypt::EncryptTreeItem(w, DBID, Entry::Email, w.PasswdPublic);  // its files, too
     QTreeWidgetItem *item = w.KVGui.tvKavetta->find(DBID);
     item->setIcon(0, KVTree::icon("_email.png"));  // it was neither received nor sent
+    item->setExpanded(true);                       // what leaves with it
     w.KVGui.tvKavetta->goTo(item);                 // what is deleted now is the copy, not the mail
     return DBID;
 }
@@ -211,7 +216,7 @@ int save(KavettaM &w, int DBID) {
     db.transaction([&] {
         const int owner = ownerAmong(db, w, readAddresses(letter.to), people);
         if (!isOwn) {
-            copies = writeCopy(gui, db, DBID, letter, name, besides(w, DBID));
+            copies = writeCopy(w, db, DBID, letter, name, besides(w, DBID));
             for (const Copy &copy : qAsConst(copies))
                 if (deleted.contains(copy.original)) letGo(db, copies.first().id, {copy.id});
             return;
@@ -304,7 +309,7 @@ int Mail::writeOnCopy(KavettaM &w, int DBID, const Copied &copied) {
                       .text = {html, wordsOf(html), html.size(), {}}};
         if (text->encrypted) letter.text.html = Encrypt::EncryptText(html, w.PasswdPublic);
         const QString name = copied.name + named(letter.subject);
-        const QVector<Copy> copies = writeCopy(gui, db, DBID, letter, name, copied.parent.value_or(besides(w, DBID)));
+        const QVector<Copy> copies = writeCopy(w, db, DBID, letter, name, copied.parent.value_or(besides(w, DBID)));
         showCopy(w, copies, text->encrypted);
         return copies.first();
     });

@@ -821,6 +821,17 @@ void Mails::whatIsDroppedOnALetterIsAttached() {
     db().update("MailObj", {"moID", other}, {{"moHTMLBody", QString("<img src=\"cid:%1\">").arg(shown)}});
     QCOMPARE(move(letter), 1);
     QCOMPARE(itemId(gui().tvKavetta->find(shown)->parent()), other);
+    // Nor does it go to whoever gets a sent letter that was written on.
+    db().update("MailObj", {"moID", letter}, {{"moMStatus", "S"}});
+    gui().txtEmailEditor->insertPlainText("For you, too");
+    QCOMPARE(move(Root::Trash), 1);
+    const int copy = openObject(gui().stabEmailSend);
+    QVERIFY(copy != letter);
+    QCOMPARE(attached(copy), 0);
+    QCOMPARE(gui().tvKavetta->find(copy)->childCount(), 0);
+    QCOMPARE(attached(Mail::writeOnCopy(w(), letter)), 0);
+    Mail::attach(w(), letter);
+    QCOMPARE(attached(openObject(gui().stabEmailSend)), 0);
 
     select(db().value("select docID from DocObj where docDisplayName='Plans'").toInt());
     QMimeData item;
