@@ -175,7 +175,9 @@ static QString nameOnInvoice(const Address &customer, const std::optional<Contac
     QString name = (first + ' ' + last).trimmed();
     const QString typed = isMade(first) ? last : first, nickName = contact->NickName;
     const bool isUntouched = name.isEmpty() || isMade(name), isHalfMade = isMade(first) || isMade(last);
-    const bool isWhole = !typed.isEmpty() && nickName != typed && nickName.contains(typed);
+    // "Maier pays late" is for nobody else's eyes.
+    const bool isAsLong = nickName.contains(typed) && nickName.count(' ') == name.count(' ');
+    const bool isWhole = !typed.isEmpty() && (isAsLong || nickName.endsWith(' ' + typed));  // "Dr. Jo Weaver"
     if ((isUntouched && !isMade(nickName)) || (isHalfMade && isWhole))  // "Jo Weaver", and not "j Weaver"
         name = nickName;
     else if (!organisation.isEmpty() && first == contact->MailAddress.section('@', 0, 0))
