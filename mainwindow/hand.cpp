@@ -93,7 +93,11 @@ private:
         const QWidget *box = QWidget::find(static_cast<const QWindow *>(window)->winId());
         if (!qobject_cast<const QDialog *>(box) || !qobject_cast<QAbstractButton *>(box->focusWidget())) return true;
         if (!first || first->window() != box) first = box->focusWidget();
-        if (isPress(key)) return boxRests.hasExpired();
+        if (isPress(key)) {
+            const qint64 rests = boxRests.remainingTime();
+            if (rests > 1000) boxRests.setRemainingTime(1000);  // that was his try, and the next one counts
+            return rests == 0;
+        }
         const bool leadsOn = QList<int>{Qt::Key_Tab, Qt::Key_Backtab, Qt::Key_Left, Qt::Key_Right}.contains(key.key());
         const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
         const bool isLetter = !isCommand && !key.text().isEmpty() && key.text()[0].isPrint();
