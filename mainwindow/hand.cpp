@@ -23,7 +23,7 @@ QDeadlineTimer rowsRest;  // until then the rows of the tree have just moved by 
 // Looks at what a window gets, before it comes to its widgets: the first of them takes the keyboard with a press.
 class Hand : public QObject {
 public:
-    explicit Hand(KavettaM &w) : QObject(&w), rows(w.KVGui.tvKavetta->viewport()) {
+    explicit Hand(KavettaM &w) : QObject(&w), tree(*w.KVGui.tvKavetta) {
         const QRegularExpression names("^btn.*Delete|^btn(Create)?New|^btnPDFGenerate$");
         for (auto *button : w.findChildren<QAbstractButton *>(names)) {
             once << button;
@@ -137,10 +137,13 @@ private:
         if (isSecond) return isTaken && under == met && !once.contains(under);
         met = under;
         place = press.globalPos();
-        return isTaken = under != rows || rowsRest.hasExpired();
+        isTaken = under != tree.viewport() || rowsRest.hasExpired();
+        // Or the next key would act on what he no longer means; with Ctrl or Shift he means that, too.
+        if (!isTaken && !press.modifiers()) tree.goTo(nullptr);
+        return isTaken;
     }
 
-    const QWidget *const rows;
+    ObjectTree &tree;
     QVector<QWidget *> once;  // a second press would delete what has come into the place of the first, or make another
     bool isHeld = false, isDropped = false, isTaken = false, hasTyped = false;
     int letGo = 0;  // the key that went up last

@@ -109,6 +109,7 @@ private slots:
         clickRome(1000);
         clickRome(100);
         QCOMPARE(shownPage(w()), gui().stabDocEdit);
+        QVERIFY(!gui().tvKavetta->currentItem());  // or Ctrl+Y would delete what was marked before
     }
 
     void aHeldKeyDeletesOnce() {
