@@ -49,7 +49,7 @@ void takeEndAlong(const Ui_Kavetta &gui) {
     gui.dteTIMStarts->setProperty(Began, starts);
     if (!starts.isValid()) return;
     QDateTime ends = gui.dteTIMEnds->dateTime().addDays(began.date().daysTo(starts.date()));
-    if (ends < starts && began.time() < starts.time()) {  // whoever moves it past its end means all of it
+    if (ends <= starts && began.time() < starts.time()) {  // whoever moves it past its end means all of it
         const QDateTime moved = ends.addSecs(began.time().secsTo(starts.time()));
         ends = moved > starts && moved.date() == starts.date() ? moved : starts.addSecs(3600);
     }

@@ -179,6 +179,8 @@ private slots:
         QCOMPARE(ends->text(), "2026_Jan_14_15:30");
         begin(QDateTimeEdit::HourSection, "15");  // still before its end
         QCOMPARE(ends->text(), "2026_Jan_14_15:30");
+        begin(QDateTimeEdit::MinuteSection, "30");
+        QCOMPARE(ends->text(), "2026_Jan_14_16:00");
         ends->setFocus(Qt::TabFocusReason);  // where the hour comes next
         QCoreApplication::processEvents();
         QTest::keyClicks(ends, "1645");
