@@ -132,7 +132,9 @@ void attachFiles(Database &db, int moID, const QVector<int> &shown, MimePart &ma
             continue;
         }
         // The recipient gets the file's name, not the folders where it lay on this computer.
-        const QString file = row["toOrgFileName"].toString().section(QRegularExpression("[/\\\\]"), -1);
+        QString file = row["toOrgFileName"].toString().section(QRegularExpression("[/\\\\]"), -1);
+        if (const QString ending = '.' + file.section('.', -1); file.startsWith("_tmpKV_"))  // it came from a web page
+            file = name.endsWith(ending) ? name : name + ending;
         MimePart track = filePart("audio/" + type.section('/', 1), row["toData"].toByteArray(), file);
         mail.parts << track.add("Content-Type", type + "; " + parameter("name", name));
     }

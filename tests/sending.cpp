@@ -124,12 +124,14 @@ void Sending::arrivesWhole() {
         add(2009, "Price page", "text/html,html,603,0", "<p>1");
         db.update("binObj", {"binID", 2006}, {{"binOrgFileName", "/home/anna/words.txt"}});
         db.update("binObj", {"binID", 2007}, {{"binOrgFileName", "/home/anna/IMG_1.heic"}});
-        db.insert("TrackObj", {{"toID", 2005},
-                               {"toBelongsToID", 2000},
-                               {"toDisplayName", "Löwe"},
-                               {"toOrgFileName", "/home/anna/music/Löwe.mp3"},
-                               {"toFormat", "audio/mpeg,mp3,400,0"},
-                               {"toData", mp3}});
+        for (const auto &[id, name, from] : {std::tuple(2005, "Löwe", "/home/anna/music/Löwe.mp3"),
+                                             {2010, "From a page", "/home/anna/_tmpKV_Downloaded_.mp3"}})
+            db.insert("TrackObj", {{"toID", id},
+                                   {"toBelongsToID", 2000},
+                                   {"toDisplayName", name},
+                                   {"toOrgFileName", from},
+                                   {"toFormat", "audio/mpeg,mp3,400,0"},
+                                   {"toData", mp3}});
     }
     setAccount({{"maIMAPServer", "localhost"},
                 {"maIMAPPort", provider.port["imaps"]},
@@ -170,6 +172,7 @@ void Sending::arrivesWhole() {
         QJsonArray{"text/html", "Price page.html", "attachment", "", hex("<p>1")},
         QJsonArray{"image/png", "Blüte \"rot\".png", "inline", "<2001>", hex(png)},
         QJsonArray{"audio/mpeg", "Löwe.mp3", "attachment", "", hex(mp3)},
+        QJsonArray{"audio/mpeg", "From a page.mp3", "attachment", "", hex(mp3)},
     };
     for (int i = 0; i < files.size(); ++i) QCOMPARE(mail["files"].toArray().at(i), files[i]);
     QCOMPARE(mail["files"].toArray().size(), files.size());
