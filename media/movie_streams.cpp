@@ -38,6 +38,13 @@ static bool findMovie(KavettaM &w, const QString &address, const QString &title,
     return false;
 }
 
+// Films and sound have zeros at their beginning, and what tells why there is none has not.
+static bool isApology(const QString &file) {
+    QFile beginning(file);
+    const bool isText = beginning.open(QFile::ReadOnly) && !beginning.read(10'000).contains('\0');
+    return isText || GetFormatType(file).MimeType.startsWith("text/");
+}
+
 // Stores what lies at DownloadURL as a film with the name DownloadTitle.
 static void downloadMovie(KavettaM &w) {
     const Ui_Kavetta &gui = w.KVGui;
@@ -50,9 +57,7 @@ static void downloadMovie(KavettaM &w) {
     w.DownloadURL.clear();
     if (file.isEmpty()) return;
     whenDone([&] {
-        QFile beginning(file);  // films have zeros there, and what tells why there is none has not
-        const bool isText = beginning.open(QFile::ReadOnly) && !beginning.read(10'000).contains('\0');
-        if (isText || GetFormatType(file).MimeType.startsWith("text/")) return QFile::remove(file), message(w, 2968);
+        if (isApology(file)) return QFile::remove(file), message(w, 2968);
         const bool isShown = openObject(page) < 0 && gui.txtMovieStreamURL->text() == address;
         QString name = isShown ? gui.txtMovieStreamName->text() : title;  // as the user calls it by now
         if (name.isEmpty()) name = QUrl(address).fileName();
@@ -126,5 +131,8 @@ void KavettaM::on_btnMovieDownloadAudioOnly_clicked(bool) {
         return whenDone([&] { message(*this, 2962); });
     }
     const QString file = KVDownload::FromURL(*this);
-    whenDone([&] { KVDownload::Store(*this, file, name, place); });
+    whenDone([&] {
+        if (!file.isEmpty() && isApology(file)) return QFile::remove(file), message(*this, 2962);
+        KVDownload::Store(*this, file, name, place);
+    });
 }

@@ -342,8 +342,11 @@ void Media::filmsOfPagesAreStored() {
         QVERIFY(apology.open(QFile::WriteOnly) && apology.write("Only for members") > 0);
         apology.close();
         Movie::ShowStream(w(), "Sorry", site + "sorry.mp4");
-        DialogAnswers answers({"ok"});
+        DialogAnswers answers({"ok", "ok"});
         gui().btnMovieDownload->click();
+        QVERIFY(apology.rename(folder.filePath("sorry.mp3")));
+        Movie::ShowStream(w(), "Sorry", site + "sorry.mp3");
+        gui().btnMovieDownloadAudioOnly->click();
     }
     {
         DialogAnswers answers({"2) Movie is an URL on the Internet", site + "missing.html", "ok"});
