@@ -68,9 +68,10 @@ static void print(const char *what, double time) { printf("%-50s %9.1f ms\n", wh
 static void sqlite3(const QString &file, const QString &input, const QString &output,
                     const QStringList &commands = {}) {
     QProcess process;
+    process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
     if (!input.isEmpty()) process.setStandardInputFile(input);
     if (!output.isEmpty()) process.setStandardOutputFile(output);
-    process.start("sqlite3", QStringList(file) + commands);
+    process.start("sqlite3", QStringList{"-cmd", ".timeout 20000", file} + commands);  // Kavetta may still be saving
     if (!process.waitForFinished(-1) || process.exitCode() != 0) qFatal("sqlite3 failed");
 }
 
